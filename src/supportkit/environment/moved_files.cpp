@@ -87,19 +87,17 @@ QString undo(const FileChange &change)
     return isBack ? target : change.to;
 }
 
-// Empty when it can't be read now.
-std::optional<FileChange> readNote(const QString &note)
+QList<FileChange> changesNotedIn(const QString &folder, const QString &names)
 {
-    const QStringList texts = QString::fromUtf8(FileHandler::readFile(note).value_or(QByteArray())).split(QChar(0));
-    return texts.size() == 4 ? std::optional(FileChange{texts[0], texts[1], texts[2], texts[3], note}) : std::nullopt;
-}
-
-QStringList notesIn(const QString &folder, const QString &names)
-{
-    QStringList notes = QDir(folder).entryList({names}, QDir::Files, QDir::Name);
-    for (QString &note : notes)
-        note.prepend(folder + u'/');
-    return notes;
+    QList<FileChange> changes;
+    for (const QString &name : QDir(folder).entryList({names}, QDir::Files, QDir::Name)) {
+        const QString note = folder + u'/' + name;
+        const QStringList texts = QString::fromUtf8(FileHandler::readFile(note).value_or(QByteArray())).split(QChar(0));
+        // The next start may be able to read it.
+        if (texts.size() == 4)
+            changes.append({texts[0], texts[1], texts[2], texts[3], note});
+    }
+    return changes;
 }
 
 // The file can't come back now.
@@ -168,6 +166,8 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
 {
     // Otherwise an empty mount point would look as if the file had been removed.
     ZECore::KnownMounts::note(ZECore::folderOf(from));
+    if (!m_unfinished)
+        m_unfinished = changesNotedIn(m_folder, unfinished);
     // Notes are read in the order of their names.
     const QString number = QString::number(m_changes.size()).rightJustified(6, u'0');
     const FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
@@ -179,11 +179,10 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
-        // It had not left when an earlier note was kept for it, or has come back since.
-        for (const QString &note : notesIn(m_folder, unfinished))
-            if (const auto earlier = readNote(note);
-                earlier && !change.identity.isEmpty() && earlier->identity == change.identity)
-                (void)FileHandler::remove(note);
+        // What an earlier call had moved there is gone, or the name would not have been free. This one must not go back for it.
+        for (const FileChange &earlier : std::as_const(*m_unfinished))
+            if (earlier.to == to)
+                (void)FileHandler::remove(earlier.note);
         return true;
     }
     // When the line to a share breaks, the file may have left without an answer. Otherwise whatever lies at its target later
@@ -194,6 +193,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
         keepNote(change);
     else
         (void)FileHandler::remove(change.note);
+    m_unfinished.reset();
     return false;
 }
 
@@ -264,18 +264,14 @@ bool FileChange::updatePath(const QString &before, const QString &now)
 
 void MovedFiles::putBackNoted(const QString &folder, const QString &names, const std::pair<QString, QString> &movedData)
 {
-    const QStringList notes = notesIn(folder, names);
-    if (notes.isEmpty())
-        return;
     MovedFiles files(folder);
-    for (const QString &note : notes) {
-        std::optional<FileChange> change = readNote(note);
-        // The step goes on with what the script has moved, and then removes the note.
-        if (!change || ZECore::FileManager::instance().isInOpenStep(note))
-            continue;
-        if (!movedData.first.isEmpty())
-            ZECore::MovedData(movedData.first, movedData.second).follow(*change);
-        files.m_changes << *change;
-    }
+    files.m_changes = changesNotedIn(folder, names);
+    if (files.m_changes.isEmpty())
+        return;
+    // The step goes on with what the script has moved, and then removes the note.
+    files.m_changes.removeIf([](const FileChange &change) { return ZECore::FileManager::instance().isInOpenStep(change.note); });
+    if (!movedData.first.isEmpty())
+        for (FileChange &change : files.m_changes)
+            ZECore::MovedData(movedData.first, movedData.second).follow(change);
     files.putBack();
 }

@@ -4,6 +4,7 @@
 #include <QString>
 #include <QStringList>
 
+#include <optional>
 #include <utility>
 
 // One change that a script has made: a file or folder has got another path. What it has removed has a hidden one, and what it has
@@ -101,4 +102,7 @@ private:
     // What the names of its notes begin with.
     const QString m_name;
     QList<FileChange> m_changes;
+
+    // What earlier calls could not undo. Read when it is first needed, and again after a failure.
+    std::optional<QList<FileChange>> m_unfinished;
 };
