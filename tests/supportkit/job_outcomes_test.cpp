@@ -1022,6 +1022,20 @@ TEST_F(JobOutcomes, TimersKeepWhatCannotGoOnYet)
     }
 }
 
+// The script sees that only when it has put its files together.
+TEST_F(JobOutcomes, ATimerWhoseProcessIsOffKeepsAllFiles)
+{
+    for (const char *name : {"another.txt", "held.txt"})
+        manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
+    fireTimer("const held = s.getJobs().at(1), path = held.getPath(); File.copy(path, s.createPathWithName('set'));"
+              "held.sendToNull(path); s.failProcess('off')");
+    EXPECT_EQ(files("in"), (QStringList{"another.txt: H", "held.txt: H"}));
+
+    manager->held.clear();
+    fireTimer("File.move('" + write("elsewhere/found.txt", "F") + "', s.createPathWithName('found.txt')); s.failProcess('off')");
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"found.txt: F"});
+}
+
 TEST_F(JobOutcomes, AWaitingJobStaysThoughItIsSentAsAReport)
 {
     const auto reporting = flow->clone();

@@ -301,7 +301,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         reportAbortedTick(*call, getFullName());
     else if (done == ElementThread::Result::NotInitialized)
         log->log(LogType::Error, u"Can't initialize processing"_s);
-    const bool hasFailed = call->reasonToKeepFiles() || call->hasTickProblem();
+    const bool hasFailed = call->reasonToKeepFiles() || call->tickProblem();
     if (done == ElementThread::Result::NotInitialized || (hasFailed && !call->endsWithServer()))
         showTickProblem(element, *log);
     else

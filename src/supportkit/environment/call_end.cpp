@@ -48,11 +48,11 @@ struct CallEnd
     MovedFiles &m_files;
     CallJob *const m_arrived;
 
-    // What lies in the temporary folders may exist nowhere else.
-    bool m_hasTakenOriginals = false;
+    // What the script of a timer has reported about its element.
+    const std::optional<LogMessage> m_problem = m_environment.tickProblem();
 
-    // Nothing has gone on, and the script makes the new jobs again from those that have stayed.
-    bool m_isMadeAgain = false;
+    // What lies in the temporary folders may exist nowhere else.
+    bool m_mayHoldOriginals = false;
 
     // Of the latest step.
     JobStep::Failure m_failure = JobStep::Failure::None;
@@ -71,7 +71,6 @@ struct CallEnd
             jobs << &job;
         }
         discardFiles();
-        m_hasTakenOriginals = hasTakenOriginals();
         goOn(jobs);
         // Those of which others have sent something.
         for (CallJob *job : std::as_const(jobs))
@@ -83,7 +82,7 @@ struct CallEnd
                 (void)FileHandler::remove(ZECore::AppleDouble::companionOf(path));
                 (void)FileHandler::remove(path);
             }
-        keepWhatNobodyMakesAgain();
+        keepOriginals();
         return m_arrived ? resultOfArrived() : JobResult::Finalize;
     }
 
@@ -215,9 +214,14 @@ struct CallEnd
 
     // Going on
 
-    // All go on in one step but those that fail alone. When one fails that others may need, all are held back.
+    // All go on in one step but those that fail alone. All are held back when one fails that others may need, and when a timer
+    // that has ended or changed waiting jobs reports a problem of its element.
     void goOn(Jobs jobs)
     {
+        // Nobody tries a failed new one again by himself.
+        const auto isNotMadeAgain = [](const CallJob &job) { return hasEnded(job) || (job.isNew() && job.hasFailed()); };
+        m_mayHoldOriginals =
+            m_environment.jobs().hasFetched() || m_files.areChanged() || std::ranges::any_of(allJobs(), isNotMadeAgain);
         for (CallJob *job : std::as_const(jobs))
             job->isInOthers = mayBeInOthers(*job);
         // The next try sends all of it once more.
@@ -236,7 +240,7 @@ struct CallEnd
                 close(*job);
         }
         jobs.removeIf([&](const CallJob *job) { return failsAlone(job) || !hasWork(*job); });
-        if (std::ranges::any_of(jobs, &CallJob::hasFailed))
+        if (std::ranges::any_of(jobs, &CallJob::hasFailed) || (m_problem && isWhole))
             return holdBack(jobs);
         // A waiting job that the script has fetched and not sent comes back with all else. The next try may send it; if not, the
         // job fails, or it would hold up all others for ever.
@@ -276,8 +280,8 @@ struct CallEnd
             job->result = JobResult::Suspend;
         }
         putBack();
-        m_hasTakenOriginals = hasTakenOriginals();
-        m_isMadeAgain = !std::ranges::all_of(jobs, &CallJob::isNew);
+        // The script makes the new ones again from those that were waiting.
+        m_mayHoldOriginals = m_environment.jobs().hasFetched() || std::ranges::all_of(jobs, &CallJob::isNew);
         std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
@@ -438,22 +442,16 @@ struct CallEnd
         return isProblem ? JobResult::Hold : JobResult::Suspend;
     }
 
-    // The script makes again what it has made of jobs that stay, but not of one that it has left alone. Nobody tries a failed new
-    // one again by himself, and what the script has fetched may exist nowhere else.
-    void keepWhatNobodyMakesAgain()
+    // The next try of the job that has arrived makes all of it again. But a timer has none for what it has fetched or ended.
+    void keepOriginals()
     {
         const auto hasStayed = [](const CallJob &job) { return job.hasFailed() || job.result == JobResult::Suspend; };
-        if (m_arrived && hasStayed(*m_arrived))
+        if (!m_mayHoldOriginals || (m_arrived && hasStayed(*m_arrived)))
             return;
-        for (const CallJob &job : allJobs() | std::views::filter(hasStayed)) {
-            if (m_hasTakenOriginals || (job.isNew() && !m_isMadeAgain))
-                m_environment.keepTemporaryFiles(job.reason);
-        }
-    }
-
-    bool hasTakenOriginals() const
-    {
-        return m_environment.jobs().hasFetched() || m_files.areChanged() || std::ranges::any_of(allJobs(), hasEnded);
+        if (m_problem)
+            m_environment.keepTemporaryFiles(*m_problem);
+        for (const CallJob &job : allJobs() | std::views::filter(hasStayed))
+            m_environment.keepTemporaryFiles(job.reason);
     }
 };
 

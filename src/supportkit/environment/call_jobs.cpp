@@ -120,14 +120,10 @@ void CallJobs::addOutput(CallJob &job, JobOutput output)
 
 bool CallJobs::failProcess(const LogMessage &reason)
 {
-    const auto mayWait = [&](const auto &entry) {
-        const CallJob &job = entry.second;
-        return arrivedJob() ? job.hasArrived() : !job.isNew() && job.outputs.isEmpty();
-    };
-    const auto found = std::ranges::find_if(m_jobs, mayWait);
-    if (found != m_jobs.end())
-        found->second.setFailure(CallJob::Outcome::ProblemProcess, reason);
-    return found != m_jobs.end();
+    CallJob *const arrived = arrivedJob();
+    if (arrived)
+        arrived->setFailure(CallJob::Outcome::ProblemProcess, reason);
+    return arrived;
 }
 
 CallJob *CallJobs::arrivedJob()

@@ -110,8 +110,8 @@ public:
     // sent it: it may hold what nobody wants to lose.
     void discard(CallJob &job, const QString &path);
 
-    // For a problem of the element itself: the job that has arrived waits for it, and with it all that others send. In a timer
-    // one that was waiting and isn't sent stays, with all that belongs together. False when none is to wait.
+    // For a problem of the element itself: the job that has arrived waits for it, and with it all that others send. False when
+    // none has arrived.
     bool failProcess(const ZECore::LogMessage &reason);
 
     // Moves a file for the script.

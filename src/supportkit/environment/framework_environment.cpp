@@ -117,7 +117,7 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
 {
     log().log(message);
     if (isTick()) {
-        m_hasTickProblem = true;
+        m_tickProblem = message;
         return;
     }
     ZECore::ElementProblem problem;

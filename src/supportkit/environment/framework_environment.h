@@ -110,7 +110,7 @@ public:
     // Registers a problem of the element itself; its held jobs are retried at intervals. A timer tries again by itself, so there
     // it is only noted.
     void reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath);
-    bool hasTickProblem() const { return m_hasTickProblem; }
+    const std::optional<ZECore::LogMessage> &tickProblem() const { return m_tickProblem; }
 
     // A new folder that is removed after the call; empty when it cannot be made.
     QString createTemporaryFolder(const ZECore::IJT *ticket);
@@ -157,7 +157,7 @@ private:
     QStringList m_temporaryFolders;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
     bool m_isRetried = false;
-    bool m_hasTickProblem = false;
+    std::optional<ZECore::LogMessage> m_tickProblem;
     std::list<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     bool m_hasChangedGlobalData = false;
