@@ -813,12 +813,15 @@ TEST_F(JobOutcomes, ATimerLeavesNothingOfWhatItsNextTickMakesAgain)
 {
     const IJT held = enter("held.txt", "H");
     write("elsewhere/._found.txt", "companion");
+    write("elsewhere/._order.txt", "another");
     const QString copyInto =
         "const held = s.getJobs().at(0), made = s.createNewJob(), set = made.createPathWithName('set', true);"
         "const copy = made.createPathWithName('2'); File.copy(held.getPath(), set + '/1'); File.copy('" +
-        write("elsewhere/found.txt", "F") + "', copy); File.copy('" + path("elsewhere/found.txt") + "', set + '/2');";
+        write("elsewhere/found.txt", "F") + "', copy); File.copy('" + path("elsewhere/found.txt") +
+        "', set + '/2'); const order = '" + write("elsewhere/order.txt", "O") + "';";
     for (const char *end : {"File.write(set + '/imposed', 'I'); held.sendToNull(held.getPath()); made.failProcess('off')",
-                            "oops()", "File.remove(copy); oops()"}) {
+                            "oops()", "File.remove(copy); oops()",
+                            "File.move(held.getPath(), set + '/3'); File.move(order, s.createPathWithName('order')); oops()"}) {
         manager->held.push_back(FileManager::instance().claim(held.getJobId()));
         fireTimer(copyInto + end);
         EXPECT_EQ(files("in"), QStringList{"held.txt: H"}) << end;

@@ -2,7 +2,6 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/element/held_job.h"
-#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
@@ -78,10 +77,7 @@ struct CallEnd
                 close(*job);
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
-            for (const QString &path : m_files.leavings()) {
-                (void)FileHandler::remove(ZECore::AppleDouble::companionOf(path));
-                (void)FileHandler::remove(path);
-            }
+            std::ranges::for_each(m_files.leavings(), removeWithCompanion);
         keepOriginals();
         return m_arrived ? resultOfArrived() : JobResult::Finalize;
     }

@@ -204,7 +204,7 @@ bool CallJobs::move(const QString &from, const QString &to)
         return false;
     if (hide(from, to))
         return true;
-    (void)FileHandler::remove(to);
+    removeWithCompanion(to);
     return false;
 }
 

@@ -8,6 +8,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_jobs.h"
+#include "supportkit/environment/moved_files.h"
 
 #include <QDir>
 
@@ -88,10 +89,8 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
         // A companion goes or stays with its file, where that is there.
         if (AppleDouble::isDotUnderScore(item.fileName()) && QFileInfo::exists(item.path() + u'/' + item.fileName().sliced(2)))
             continue;
-        if (std::ranges::all_of(filesOf(item.filePath()), isCopy)) {
-            (void)FileHandler::remove(AppleDouble::companionOf(item.filePath()));
-            (void)FileHandler::remove(item.filePath());
-        }
+        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
+            removeWithCompanion(item.filePath());
     }
 }
 

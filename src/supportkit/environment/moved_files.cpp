@@ -142,6 +142,12 @@ bool moveWithCompanion(const QString &from, const QString &to)
     return true;
 }
 
+void removeWithCompanion(const QString &path)
+{
+    (void)FileHandler::remove(AppleDouble::companionOf(path));
+    (void)FileHandler::remove(path);
+}
+
 bool isPartOfJob(const QString &path)
 {
     return std::ranges::any_of(path.split(u'/'), [](const QString &name) {
@@ -240,7 +246,7 @@ void MovedFiles::putBack(QString file)
         } else {
             // When somebody has removed the hidden file, the copy is all that is left.
             if (FileHandler::presenceOf(place) == Presence::There)
-                (void)FileHandler::remove(change.copy);
+                removeWithCompanion(change.copy);
             (void)FileHandler::remove(change.note);
         }
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.

@@ -38,6 +38,7 @@ bool follow(QString &path, const QString &from, const QString &to);
 
 // The "._" companion holds all data of an old font, so it goes along.
 [[nodiscard]] bool moveWithCompanion(const QString &from, const QString &to);
+void removeWithCompanion(const QString &path);
 
 // True for the file or folder of a job in a flow, and all that lies in it.
 bool isPartOfJob(const QString &path);
