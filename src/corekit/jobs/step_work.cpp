@@ -357,6 +357,9 @@ PutState resumePut(OpenStep &step, qsizetype entry)
             return PutState::Refused;
         put.to = AppleDouble::companionOf(file);
     }
+    // When only the answer to the rename was lost, the file itself counts as left behind.
+    if (FileHandler::answers(folderOf(put.to)))
+        Leftovers::instance().settle(put.to);
     const Presence target = FileHandler::presenceOf(put.to);
     // Both names lie on one volume. Where only one of them is unknown, its folder has been removed, unless the volume has come
     // back just now.

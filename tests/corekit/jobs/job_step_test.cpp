@@ -1094,6 +1094,20 @@ TEST_F(JobSteps, NothingIsRemovedBeforeTheJobThatHoldsItIsSafe)
     }
 }
 
+// Otherwise its folder would pass it over.
+TEST_F(JobSteps, AJobWhoseShareHasNotAnsweredIsTakenFromItsNewFolder)
+{
+    IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    const QString to = path("out/" + fileNameOf(from));
+    ASSERT_TRUE(QFile::rename(from, to));
+    Leftovers::instance().add(to, emptyItem, platform::identityOf(to));
+    job.setActiveFileName(to);
+    job.setOpenStep({.puts = {{from, to}}});
+    EXPECT_TRUE(StepWork::complete(job));
+    EXPECT_FALSE(FileManager::instance().isIgnoredFile(to));
+}
+
 // One of two folders is on a share that vanishes when the copies have their names, but are not flushed yet.
 TEST_F(JobSteps, AStepThatCannotBeUndoneIsCompletedWhenItsFolderIsBack)
 {
