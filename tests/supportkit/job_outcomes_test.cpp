@@ -3,7 +3,9 @@
 #include "corekit/base/capacity.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/path_text.h"
 #include "corekit/jobs/next_hop.h"
+#include "corekit/jobs/step_work.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/files.h"
@@ -1885,6 +1887,21 @@ TEST_F(JobOutcomes, AFileThatHasLeftWithoutAnAnswerComesBack)
     MovedFiles::putBackNoted(lists, MovedFiles::unfinished);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
     EXPECT_TRUE(QDir(lists).isEmpty());
+}
+
+// It would be there and among the problem jobs.
+TEST_F(JobOutcomes, AJobDoesNotFailWhenTheLineBreaksAgainAsItsStepIsCompleted)
+{
+    IJT job = enter("a.txt", "A");
+    const QString copy = write("outside/.part", "A");
+    job.setActiveFileName(path("outside/") + fileNameOf(job.getActiveFileName()));
+    job.setOpenStep({.puts = {{copy, job.getActiveFileName()}}});
+    line = Line::BreaksAtRename;
+    EXPECT_FALSE(StepWork::complete(job));
+    line = Line::Whole;
+    EXPECT_TRUE(StepWork::complete(job));
+    EXPECT_NE(job.getState(), IJTState::EndedBadly);
+    EXPECT_TRUE(QFile::exists(job.getActiveFileName()));
 }
 
 // The share breaks as a script moves the file, and is back at its next try.

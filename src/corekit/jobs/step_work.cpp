@@ -244,6 +244,12 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     return JobStep::Failure::Other;
 }
 
+// True when the line broke during the rename, and perhaps only its answer was lost.
+bool mayBeDone(MoveResult result, const OpenStep::Put &put)
+{
+    return result == MoveResult::FailedHalfway && FileHandler::presenceOf(put.from) != Presence::There;
+}
+
 // Undoes the renames that gave these items their names, the latest first. False when one of them can't be undone now.
 bool undoRenames(const OpenStep &step, const QStringList &identities)
 {
@@ -282,8 +288,8 @@ std::optional<JobStep::Failure> renameOrUndo(OpenStep &step, StepWork::Flush flu
             return undo(JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
         const bool isCompanion = isCompanionPut(step.puts, i);
-        // Only the answer may have been lost. And without its companion, the file would lose what a Mac keeps there.
-        if (result == MoveResult::FailedHalfway && (isCompanion || FileHandler::presenceOf(step.puts[i].from) != Presence::There))
+        // Without its companion, the file would lose what a Mac keeps there.
+        if (mayBeDone(result, step.puts[i]) || (isCompanion && result == MoveResult::FailedHalfway))
             return std::nullopt;
         if (result != MoveResult::Moved && !isCompanion)
             return undo(failureOf(result, step.puts[i]));
@@ -378,7 +384,10 @@ PutState resumePut(OpenStep &step, qsizetype entry)
         if (!*isFree)
             return PutState::WasDone;
     }
-    return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
+    const MoveResult result = renameEntry(step, entry, Logging::instance());
+    if (mayBeDone(result, put))
+        return PutState::Unknown;
+    return result == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
 }
 
 // Where the job stood before the step. The rename's source may be a result in the temporary folder, which is emptied next.
