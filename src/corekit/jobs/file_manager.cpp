@@ -373,12 +373,16 @@ bool FileManager::hasLeftovers(const IJT &ticket) const
     return !StepWork::leftoversOf(ticket.openStep()).isEmpty();
 }
 
-bool FileManager::isInOpenStep(const QString &path) const
+QSet<QString> FileManager::filesInOpenSteps() const
 {
-    return std::ranges::any_of(TicketStore::instance().all(), [&](const IJT &ticket) {
+    QSet<QString> files;
+    for (const IJT &ticket : TicketStore::instance().all()) {
         const OpenStep &step = ticket.openStep();
-        return step.drops.contains(path) || std::ranges::count(step.puts, path, &OpenStep::Put::from) > 0;
-    });
+        files.unite(QSet<QString>(step.drops.begin(), step.drops.end()));
+        for (const OpenStep::Put &put : step.puts)
+            files << put.from;
+    }
+    return files;
 }
 
 bool FileManager::renameFolder(const QString &from, const QString &to)

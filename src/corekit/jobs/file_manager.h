@@ -6,6 +6,7 @@
 #include "corekit/jobs/job_claim.h"
 #include "corekit/tickets/ijt.h"
 
+#include <QSet>
 #include <QString>
 #include <QStringList>
 
@@ -83,8 +84,8 @@ public:
     // True while something that the job's last step was to remove is still there. Without its ticket that would become a new job.
     bool hasLeftovers(const IJT &) const;
 
-    // True while some job's step is still to move or remove the file. It may be waiting for a share.
-    bool isInOpenStep(const QString &path) const;
+    // What the jobs' steps are still to move or remove. They may be waiting for a share. This reads all tickets on their way.
+    QSet<QString> filesInOpenSteps() const;
 
     // Renames a folder of a stopped flow, in the tickets too. Waits for those who work on a job in it, but not for long.
     bool renameFolder(const QString &from, const QString &to);

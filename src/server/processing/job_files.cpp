@@ -166,7 +166,7 @@ void JobFiles::clearPlaceOf(const IJT &job, ILogInterface &log)
             continue;
         const QString path = place + u'/' + entry.name;
         // At home, a result that has been sent would become a new job.
-        if (FileManager::instance().isInOpenStep(path))
+        if (FileManager::instance().filesInOpenSteps().contains(path))
             continue;
         // The folder may have been removed since, or its share unmounted.
         const bool isMoved =

@@ -275,7 +275,8 @@ void MovedFiles::putBackNoted(const QString &folder, const QString &names, const
     if (files.m_changes.isEmpty())
         return;
     // The step goes on with what the script has moved, and then removes the note.
-    files.m_changes.removeIf([](const FileChange &change) { return ZECore::FileManager::instance().isInOpenStep(change.note); });
+    const QSet<QString> stepFiles = ZECore::FileManager::instance().filesInOpenSteps();
+    files.m_changes.removeIf([&](const FileChange &change) { return stepFiles.contains(change.note); });
     if (!movedData.first.isEmpty())
         for (FileChange &change : files.m_changes)
             ZECore::MovedData(movedData.first, movedData.second).follow(change);
