@@ -13,11 +13,11 @@
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
-#include "platform/regular_file.h"
 
 #include <QGraphicsView>
 #include <QPainter>
 #include <QScrollBar>
+#include <QTemporaryDir>
 #include <QToolTip>
 
 using namespace Qt::StringLiterals;
@@ -69,17 +69,16 @@ QList<FlowObject> objectsOf(const ZECore::Flow &flow, bool elements)
     return objects;
 }
 
-QByteArray contentOf(const QString &path)
-{
-    constexpr qint64 largestPicture = 64 << 20;
-    platform::RegularFile file(QFileInfo(path).canonicalFilePath());
-    return file.open(QIODevice::ReadOnly) && file.size() <= largestPicture ? file.readAll() : QByteArray();
-}
-
 // Any link may lead there, because only the person who may read the picture sees it.
 QImage readPicture(const QString &path)
 {
-    return QImage::fromData(ZECore::FileHandler::ask(contentOf, path).value_or(QByteArray()));
+    constexpr qint64 largestPicture = 64 << 20;
+    const std::optional<QFileInfo> picture = ZECore::FileHandler::infoOf(path);
+    const QTemporaryDir folder;
+    const QString copy = folder.filePath(u"picture"_s);
+    const bool hasCome =
+        picture && picture->size() <= largestPicture && ZECore::FileHandler::fetch(picture->canonicalFilePath(), copy);
+    return hasCome ? QImage(copy) : QImage();
 }
 
 // One tile, drawn once for each scale and colour.

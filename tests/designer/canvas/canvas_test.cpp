@@ -13,6 +13,7 @@
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/user_input.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/menu_key.h"
 #include "designer/wizard/flow_builder.h"
 #include "support/wait.h"
@@ -24,6 +25,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPrinter>
+#include <QProcess>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
@@ -695,23 +697,27 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
               QFileInfo(outside.path()).canonicalFilePath());
 }
 
-// The window has no time to wait for it.
-TEST(Canvas, APictureOnAShareShowsWhenItHasCome)
+// The window has no time to wait for it, and it takes longer than anybody waits for one answer.
+TEST(Canvas, APictureOnASlowShareShowsWhenItHasCome)
 {
     if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
         GTEST_SKIP() << "only root can mount something";
+    // Threads of earlier tests would not see the share.
+    GuiLib::completeBackgroundWork();
+    const QTemporaryDir disk;
     const QTemporaryDir share;
-    // Only the usual disks count as such.
-    ASSERT_EQ(::mount("share", QFile::encodeName(share.path()), "ramfs", 0, nullptr), 0);
-    QImage picture(40, 20, QImage::Format_RGB32);
+    QImage picture(1000, 500, QImage::Format_RGB32);
     picture.fill(Qt::red);
-    ASSERT_TRUE(picture.save(share.filePath(u"plan.png"_s)));
+    ASSERT_TRUE(picture.save(disk.filePath(u"plan.bmp"_s)));
+    ASSERT_EQ(QProcess::execute(u"bindfs"_s, {u"--read-rate=1M"_s, disk.path(), share.path()}), 0);
     Canvas canvas(threeFolders());
     ZECore::FileHandler::setPatience(0ms);
-    edits::changeHeader(canvas.view, u"HeaderImagePath"_s, share.filePath(u"plan.png"_s));
+    GuiLib::inBackground(ZECore::FileHandler::setPatience, 1s).waitForFinished();
+    edits::changeHeader(canvas.view, u"HeaderImagePath"_s, share.filePath(u"plan.bmp"_s));
     EXPECT_TRUE(waitFor([&] { return canvas.view.scene().contentRect().contains(picture.rect()); }));
     ZECore::FileHandler::setPatience(10s);
-    ::umount(QFile::encodeName(share.path()));
+    GuiLib::completeBackgroundWork();
+    ::umount2(QFile::encodeName(share.path()), MNT_DETACH);
 }
 
 TEST(Canvas, AnApplicationGetsAFolderOfItsOwnBeforeIt)
