@@ -269,11 +269,15 @@ void DialogFrame::setNotice(const QString &notice)
     m_noticeIcon->setHidden(notice.isEmpty());
 }
 
-// With large letters, the content may need more than the usual width.
+// With large letters, the content may need more than the usual width. What is higher than the screen is squeezed, so that the
+// buttons stay in sight.
 void DialogFrame::growTo(int least)
 {
-    const int leastWidth = layout()->totalMinimumSize().width();
-    resize(QSize(std::max(width(), leastWidth), std::max(height(), least)).boundedTo(roomOnScreen(*this)));
+    const QSize leastSize = layout()->totalMinimumSize();
+    const QSize room = roomOnScreen(*this);
+    if (leastSize.height() > room.height())
+        setMinimumHeight(room.height());
+    resize(QSize(std::max(width(), leastSize.width()), std::max(height(), least)).boundedTo(room));
 }
 
 void DialogFrame::rememberAs(const QString &settingsKey)

@@ -67,8 +67,12 @@ TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
 {
     DialogFrame dialog(u"Large"_s, {}, nullptr);
     dialog.resize(dialog.screen()->size() * 2);
+    auto *field = new QPlainTextEdit;
+    field->setMinimumHeight(dialog.height());
+    dialog.content()->addWidget(field);
     dialog.show();
     EXPECT_EQ(dialog.size(), dialog.size().boundedTo(dialog.screen()->availableSize()));
+    EXPECT_TRUE(dialog.rect().contains(dialog.buttons()->geometry()));
 }
 
 TEST(DialogFrame, IsAsWideAsItsContentNeeds)
