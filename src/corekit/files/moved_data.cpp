@@ -1,6 +1,7 @@
 #include "corekit/files/moved_data.h"
 
 #include "corekit/files/file_handler.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 
@@ -23,6 +24,12 @@ const QStringList dataFolderNames{u"temp"_s,
                                   u"third-party-plugins"_s,
                                   u"running scripts"_s,
                                   u"files of timers"_s};
+
+std::optional<QString> movedPath(const QString &path, const QString &from, const QString &to)
+{
+    const bool isMoved = platform::isWithin(to, from) && platform::isWithin(path, to);
+    return platform::isWithin(path, from) && !isMoved ? std::optional(to + path.mid(from.size())) : std::nullopt;
+}
 
 MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
 {

@@ -2,6 +2,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/flow/flow_xml.h"
 #include "corekit/log/log_message.h"
 #include "env/xml_key.h"
@@ -324,12 +325,6 @@ QList<FlowObject> Flow::handles(const std::vector<std::shared_ptr<ObjectData>> &
     return result;
 }
 
-static bool isAtOrBelow(const QString &path, const QString &folder)
-{
-    return !folder.isEmpty() && path.startsWith(folder) &&
-           (path.size() == folder.size() || path[folder.size()] == u'/' || folder.endsWith(u'/'));
-}
-
 static QHash<QString, QString> idsByFolder(const QList<FlowObject> &objects)
 {
     QHash<QString, QString> ids;
@@ -452,13 +447,6 @@ void Flow::remove(const QList<FlowObject> &removed)
 }
 
 // Paths
-
-static std::optional<QString> movedPath(const QString &path, const QString &from, const QString &to)
-{
-    // The new place may lie in the old one, and a start that was cut off may have moved this path already.
-    const bool isMoved = isAtOrBelow(to, from) && isAtOrBelow(path, to);
-    return isAtOrBelow(path, from) && !isMoved ? std::optional(to + path.mid(from.size())) : std::nullopt;
-}
 
 // Lists of paths stand in value documents.
 static std::optional<QString> movedValue(const QString &value, const QString &from, const QString &to)

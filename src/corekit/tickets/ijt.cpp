@@ -1,12 +1,12 @@
 #include "corekit/tickets/ijt.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/files/path_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/tickets/ijt_data.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/mounts.h"
 
 #include <cmath>
 
@@ -483,12 +483,9 @@ bool IJT::updatePath(const QString &from, const QString &to)
 {
     bool isChanged = false;
     const auto update = [&](QString &path) {
-        // The new place may lie in the old one, and a start that was cut off may have moved this path already.
-        const bool isMoved = platform::isWithin(to, from) && platform::isWithin(path, to);
-        if (!platform::isWithin(path, from) || isMoved)
-            return;
-        path = to + path.mid(from.size());
-        isChanged = true;
+        const std::optional<QString> moved = movedPath(path, from, to);
+        path = moved.value_or(path);
+        isChanged |= moved.has_value();
     };
     update(m_data->activeFileName);
     update(m_data->homeFolder);
