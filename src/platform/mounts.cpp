@@ -143,7 +143,7 @@ QStringList mountPointsBelow(const QString &folder)
 
 bool isWithin(const QString &path, const QString &folder)
 {
-    if (!path.startsWith(folder))
+    if (folder.isEmpty() || !path.startsWith(folder))
         return false;
     return path.size() == folder.size() || folder.endsWith(u'/') || path[folder.size()] == u'/';
 }

@@ -37,7 +37,7 @@ bool isMountPoint(const QString &path);
 // Where something is mounted below the folder now.
 QStringList mountPointsBelow(const QString &folder);
 
-// True when the path is the folder itself or lies below it.
+// True when the path is the folder itself or lies below it. Nothing lies in an empty path.
 bool isWithin(const QString &path, const QString &folder);
 
 } // namespace platform

@@ -83,11 +83,6 @@ QStringList pathsOnClipboard()
     return GuiLib::pathsIn(QGuiApplication::clipboard()->mimeData());
 }
 
-bool isWithin(const QString &path, const QString &folder)
-{
-    return !folder.isEmpty() && (path + u'/').startsWith(folder.endsWith(u'/') ? folder : folder + u'/');
-}
-
 QFuture<bool> askAndDelete(QWidget &, QStringList paths)
 {
     GuiLib::Question question;

@@ -20,9 +20,6 @@ QMimeData *mimeDataOf(const QStringList &paths);
 void copyToClipboard(const QStringList &paths);
 QStringList pathsOnClipboard();
 
-// True when the path is the folder or lies below it.
-bool isWithin(const QString &path, const QString &folder);
-
 // Asks, then moves the files to the trash, and tells what stays. False when the user has said no or something has failed.
 QFuture<bool> askAndDelete(QWidget &pane, QStringList paths);
 

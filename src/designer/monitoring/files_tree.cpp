@@ -4,6 +4,7 @@
 #include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/files_model.h"
 #include "designer/widgets/file_copier.h"
+#include "platform/mounts.h"
 
 #include <QApplication>
 #include <QDrag>
@@ -266,7 +267,7 @@ QString FilesTree::dropFolder(const QDropEvent &event) const
     const QString folder = targetFolder(indexAt(event.position().toPoint()));
     const QStringList paths = GuiLib::pathsIn(event.mimeData());
     const auto goesNowhere = [&folder](const QString &path) {
-        return isWithin(folder, path) || QFileInfo(path).path() == folder;
+        return platform::isWithin(folder, path) || QFileInfo(path).path() == folder;
     };
     return paths.isEmpty() || std::any_of(paths.begin(), paths.end(), goesNowhere) ? QString() : folder;
 }

@@ -15,6 +15,7 @@
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "designer/widgets/pane_frame.h"
+#include "platform/mounts.h"
 
 #include <QClipboard>
 #include <QDir>
@@ -175,9 +176,9 @@ GuiLib::PaneMenu *FilesView::makeMenu()
 void FilesView::addRetryCommands(GuiLib::PaneMenu &menu, const QString &folder, const QStringList &paths)
 {
     const QString problems = problemJobsFolder();
-    if (!isWithin(folder, problems))
+    if (!platform::isWithin(folder, problems))
         return;
-    const auto isProblemJob = [&problems](const QString &path) { return isWithin(path, problems) && isJobPath(path); };
+    const auto isProblemJob = [&problems](const QString &path) { return platform::isWithin(path, problems) && isJobPath(path); };
     menu.add("retry", tr("Retry all"), true, [this, folder] { retryAll(folder); });
     if (!paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isProblemJob))
         menu.add("retry", tr("Retry job"), true, [this, paths] { retry(paths); });
@@ -205,7 +206,7 @@ QFuture<void> FilesView::bring(QStringList paths, QString folder, bool isMove)
     const FileOrder order = isMove ? FileOrder::Move : FileOrder::Copy;
     co_await GuiLib::carryOut(order, paths, folder);
     for (const BackingFolderInfo &place : std::as_const(m_folders))
-        if (!place.elementId.isEmpty() && isWithin(folder, place.folderPath))
+        if (!place.elementId.isEmpty() && platform::isWithin(folder, QDir::cleanPath(place.folderPath)))
             m_connection.scanNow(place.flowId, place.elementId);
 }
 

@@ -44,10 +44,7 @@ bool holdsOurData(const QString &folder, const FlowObject &element, const Settin
         const QString place = canonical(ours);
         return place == folder || (takesWhatIsBelow && platform::isWithin(place, folder));
     };
-    const auto isThereOrAbove = [&](const QString &ours) {
-        const QString place = canonical(ours);
-        return !place.isEmpty() && platform::isWithin(folder, place);
-    };
+    const auto isThereOrAbove = [&](const QString &ours) { return platform::isWithin(folder, canonical(ours)); };
     return std::ranges::any_of(
                QStringList{QDir::rootPath(), machine, company, settings.root, settings.backing, settings.problemFiles},
                isThere) ||

@@ -139,10 +139,8 @@ std::unique_ptr<platform::RegularFile> XsltFileAccess::open(const char *address)
 
 bool XsltFileAccess::isInClosedFolder(const QString &path) const
 {
-    return std::ranges::any_of(m_closedFolders, [&](const QString &folder) {
-        const QString closed = QFileInfo(folder).canonicalFilePath(); // empty while it is missing
-        return !closed.isEmpty() && platform::isWithin(path, closed);
-    });
+    return std::ranges::any_of(
+        m_closedFolders, [&](const QString &folder) { return platform::isWithin(path, QFileInfo(folder).canonicalFilePath()); });
 }
 
 void XsltFileAccess::noteRefused(const QString &address)
