@@ -19,8 +19,6 @@ struct EmailInfo
 
     bool operator==(const EmailInfo &) const = default;
 };
-using Email = EmailInfo;
-using EmailInform = EmailInfo;
 
 struct UniversalData
 {
@@ -71,9 +69,6 @@ public:
     QList<UniversalData> universaldataFields() const;
     QList<MetadataField> metadataFields() const;
 
-    // For a document whose root is DefaultLocations: the text of each child, by its name.
-    QMap<QString, QString> locationsMap() const;
-
     static QString generateXMLValue(const QString &type, const QStringList &values);
     static QString generateXMLValue(const QString &type, const QList<EmailInfo> &);
     static QString generateXMLValue(const QString &type, const QList<UniversalData> &);
@@ -86,7 +81,6 @@ private:
         QString text;
         QMap<QString, QString> attributes;
     };
-    QString m_root;
     QString m_type;
     QList<Entry> m_entries;
 };
