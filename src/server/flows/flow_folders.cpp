@@ -439,7 +439,7 @@ void FlowFolders::removeUnused()
             if (m_used.contains(folder))
                 continue;
             if (!m_isShared(folder))
-                removeIfEmpty(folder);
+                removeEmptyTree(folder);
             const auto owner = std::ranges::find(elements, folder, kind.path);
             if (&kind == &kinds[0] && QFileInfo::exists(folder))
                 reportJobsIn(folder, owner == elements.end() ? FlowObject() : *owner);
@@ -485,7 +485,7 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
         }
 }
 
-void removeIfEmpty(const QString &folder)
+void removeEmptyTree(const QString &folder)
 {
     QStringList folders{folder};
     QDirIterator below(folder, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,

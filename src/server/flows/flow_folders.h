@@ -96,7 +96,7 @@ void removeFoldersOfFlow(const QStringList &folders, ZECore::FileAutoCleaner &);
 
 // Removes the folder with its subfolders, unless there is a job or another file in them. It deletes no file, not even one that
 // comes meanwhile or that can't be seen.
-void removeIfEmpty(const QString &folder);
+void removeEmptyTree(const QString &folder);
 
 bool isMarkedForDeletion(const QString &folder);
 

@@ -412,7 +412,7 @@ bool FlowSubmission::makeRoomFor(const QString &flowName) const
     if (name.isEmpty())
         return true;
     if (!m_flows.isFolderOfElement(folder) && m_flows.unreadFiles().isEmpty())
-        removeIfEmpty(folder);
+        removeEmptyTree(folder);
     return !QFileInfo::exists(folder) || isMarkedForDeletion(folder);
 }
 

@@ -27,8 +27,8 @@
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
+#include "server/flows/abandoned_folders.h"
 #include "server/flows/chosen_folders.h"
-#include "server/flows/leftovers.h"
 #include "server/points/checkpoint_timeouts.h"
 #include "server/processing/job_clean_up.h"
 #include "server/processing/job_files.h"
@@ -358,7 +358,7 @@ bool OstrelServer::loadFlows()
     repairFlows();
     m_submission.addDeclaredProperties();
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // A flow that was not loaded may still need them.
-        removeLeftovers(m_flows, *values);
+        removeAbandonedFolders(m_flows, *values);
     return true;
 }
 

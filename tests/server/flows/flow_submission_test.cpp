@@ -5,9 +5,9 @@
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/tickets/count_manager.h"
+#include "server/flows/abandoned_folders.h"
 #include "server/flows/chosen_folders.h"
 #include "server/flows/hidden_fields.h"
-#include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
@@ -129,7 +129,7 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
     writeFile(shared + "/a.pdf");
     EXPECT_TRUE(submission.removeFlow("1"));
     EXPECT_TRUE(QFile::remove(shared + "/a.pdf"));
-    removeLeftovers(flows, *settings.values());
+    removeAbandonedFolders(flows, *settings.values());
     EXPECT_TRUE(QFile::exists(shared)) << "also when it is empty at the next start";
     EXPECT_TRUE(submit(twoFolders()).resultXml.contains("Another flow still uses the folder of this name"));
     QList<Finding> findings;
@@ -561,7 +561,7 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
     for (const char *set : {"5", "6", "mine"})
         ASSERT_TRUE(sets.mkpath(set));
     writeFile(sheet);
-    removeLeftovers(flows, *settings.values()); // without flows: they may have been put aside
+    removeAbandonedFolders(flows, *settings.values()); // without flows: they may have been put aside
     FlowMaker present = twoFolders("1", "Present");
     present.flow().getHeader().createField("ImagePath").setValue(sheet);
     ASSERT_TRUE(submission.submitFlow(present.flow().toXmlString(), true).done);
@@ -576,7 +576,7 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
         ASSERT_TRUE(folders.plan().isEmpty());
         ASSERT_TRUE(folders.carryOut());
     }
-    removeLeftovers(flows, *settings.values());
+    removeAbandonedFolders(flows, *settings.values());
     EXPECT_EQ(QDir(settings.values()->backing).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"Present", "Unknown"}));
     EXPECT_EQ(QDir(backing("Present/automanaged")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"In", "Out"}));
     EXPECT_TRUE(QFile::exists(sheet));
@@ -593,7 +593,7 @@ TEST_F(Submission, WhatATimerHadFetchedIsReportedWhenItsElementIsGone)
     ASSERT_TRUE(QDir().mkpath(timers + "9-3/1"));
     LogManager &logs = LogManager::instance();
     ASSERT_EQ(logs.setDatabaseFiles(settings.values()->temp), LogManager::Opened::Ok);
-    removeLeftovers(flows, *settings.values());
+    removeAbandonedFolders(flows, *settings.values());
     QStringList reported;
     for (const LogRecord &record : logs.getLogRecords({}, allRecords))
         reported.append(record.argument.section('/', -1));

@@ -1,4 +1,4 @@
-#include "server/flows/leftovers.h"
+#include "server/flows/abandoned_folders.h"
 
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
@@ -26,7 +26,7 @@ void removeFoldersOfNobody(const FlowRegistry &flows, const QString &root, const
         if (isMarkedForDeletion(folder.filePath()))
             removeMarkedFolder(folder.filePath());
         else
-            removeIfEmpty(folder.filePath());
+            removeEmptyTree(folder.filePath());
     }
 }
 
@@ -61,7 +61,7 @@ void reportFilesOfRemovedTimers(const FlowRegistry &flows, const QString &root)
         const FlowPtr flow = flows.getFlow(parts.value(1));
         if (flow && !flow->getFlowObject(parts.value(2)).isNull())
             continue;
-        removeIfEmpty(folder.filePath());
+        removeEmptyTree(folder.filePath());
         if (QFileInfo::exists(folder.filePath()))
             Logging::instance().log(LogType::Error, u"Files that the script has left behind stay in folder '%1'"_s,
                                     folder.filePath());
@@ -70,7 +70,7 @@ void reportFilesOfRemovedTimers(const FlowRegistry &flows, const QString &root)
 
 } // namespace
 
-void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
+void removeAbandonedFolders(const FlowRegistry &flows, const SettingsValues &settings)
 {
     QSet<QString> flowFolders;
     QSet<QString> propertySets;
@@ -90,5 +90,5 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
     static const QRegularExpression ours(u"^[0-9]+$"_s);
     for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs).filter(ours))
         if (!propertySets.contains(set) && !FileHandler::removeFolder(settings.propertySets + '/' + set))
-            log_debug(u"Can't remove subfolder: "_s + set, "removeLeftovers");
+            log_debug(u"Can't remove subfolder: "_s + set, "removeAbandonedFolders");
 }
