@@ -28,6 +28,22 @@ using namespace ZECore;
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
+// As long as it lives, this script in "bin" runs in the place of a program.
+class ReplacedTool
+{
+public:
+    ReplacedTool(const QString &folder, const QString &name, const QByteArray &script)
+    {
+        writeFile(folder + u"/bin/"_s + name, "#!/bin/sh\n" + script);
+        EXPECT_TRUE(QFile::setPermissions(folder + u"/bin/"_s + name, QFile::ReadOwner | QFile::ExeOwner));
+        qputenv("PATH", folder.toUtf8() + "/bin:" + m_path);
+    }
+    ~ReplacedTool() { qputenv("PATH", m_path); }
+
+private:
+    const QByteArray m_path = qgetenv("PATH");
+};
+
 // By anna. Returns its id.
 static QString submitJob(const QString &folder, const QByteArray &content = "content")
 {
@@ -63,10 +79,7 @@ TEST(JobInfoManager, AStopWaitsForNoReader)
 {
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
-    writeFile(folder + u"/bin/pdfinfo"_s, "#!/bin/sh\ntouch \"$0 reads\"\nexec sleep 30\n");
-    ASSERT_TRUE(QFile::setPermissions(folder + u"/bin/pdfinfo"_s, QFile::ReadOwner | QFile::ExeOwner));
-    const QByteArray path = qgetenv("PATH");
-    qputenv("PATH", folder.toUtf8() + "/bin:" + path);
+    const ReplacedTool pdfinfo(folder, u"pdfinfo"_s, "touch \"$0 reads\"\nexec sleep 30\n");
     const QString jobId = submitJob(folder, twoPagePdf);
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
@@ -76,7 +89,6 @@ TEST(JobInfoManager, AStopWaitsForNoReader)
     time.start();
     manager.stop();
     EXPECT_LT(time.elapsed(), 10'000);
-    qputenv("PATH", path);
 }
 
 TEST(JobInfoManager, CopiesNoJobToCountItsPages)
@@ -84,27 +96,20 @@ TEST(JobInfoManager, CopiesNoJobToCountItsPages)
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
     const QString open = folder + u"/open to others"_s;
-    writeFile(folder + u"/bin/pdfinfo"_s, "#!/bin/sh\nreadlink /proc/self/fd/0 > \"$0 reads\"\nexec /usr/bin/pdfinfo \"$@\"\n");
-    ASSERT_TRUE(QFile::setPermissions(folder + u"/bin/pdfinfo"_s, QFile::ReadOwner | QFile::ExeOwner));
-    const QByteArray path = qgetenv("PATH");
-    qputenv("PATH", folder.toUtf8() + "/bin:" + path);
+    const ReplacedTool pdfinfo(folder, u"pdfinfo"_s, "readlink /proc/self/fd/0 > \"$0 reads\"\nexec /usr/bin/pdfinfo \"$@\"\n");
     const QString jobId = submitJob(open, twoPagePdf);
     ASSERT_EQ(::chmod(open.toUtf8(), 0777), 0);
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
     EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo({}, jobId).pages == 2; }));
     EXPECT_EQ(contentOf(folder + u"/bin/pdfinfo reads"_s), open.toUtf8() + "/_" + jobId.toUtf8() + "_a.pdf\n");
-    qputenv("PATH", path);
 }
 
 TEST(JobInfoManager, DrawsAPageTwiceForAllSizes)
 {
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
-    writeFile(folder + u"/bin/pdftoppm"_s, "#!/bin/sh\necho >> \"$0 draws\"\nexec /usr/bin/pdftoppm \"$@\"\n");
-    ASSERT_TRUE(QFile::setPermissions(folder + u"/bin/pdftoppm"_s, QFile::ReadOwner | QFile::ExeOwner));
-    const QByteArray path = qgetenv("PATH");
-    qputenv("PATH", folder.toUtf8() + "/bin:" + path);
+    const ReplacedTool pdftoppm(folder, u"pdftoppm"_s, "echo >> \"$0 draws\"\nexec /usr/bin/pdftoppm \"$@\"\n");
     const QString jobId = submitJob(folder, twoPagePdf);
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
@@ -114,7 +119,6 @@ TEST(JobInfoManager, DrawsAPageTwiceForAllSizes)
         EXPECT_EQ(std::max(thumbnail.width(), thumbnail.height()), size);
     }
     EXPECT_EQ(contentOf(folder + u"/bin/pdftoppm draws"_s), "\n\n");
-    qputenv("PATH", path);
 }
 
 TEST(BackgroundAnswers, AListOfManyJobsGetsComplete)
