@@ -175,9 +175,8 @@ MetadataField fieldOfEntry(const MetadataEntry &entry, bool isDisplayed)
 
 bool usesKnownVariables(const QString &text)
 {
-    const CheckedText checked = checkTextWithVariables(text);
-    return checked.errors.isEmpty() && !checked.variables.isEmpty() &&
-           !VariableManager::instance().checkForUnknownVariables(checked.variables);
+    const ZECore::ParsedText parsed = VariableManager::parseText(text);
+    return !parsed.error && !parsed.variables.isEmpty() && VariableManager::instance().unknownNames(parsed.variables).isEmpty();
 }
 
 bool isFormatMet(const MetadataEntry &entry)
