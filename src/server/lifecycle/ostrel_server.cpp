@@ -551,10 +551,9 @@ void OstrelServer::stopFlows()
 {
     m_schedule.refuseStarts();
     const auto began = std::chrono::steady_clock::now();
-    QStringList running;
     QStringList remembered;
     int tries = 0;
-    while (!m_schedule.stopAllFlows(running)) {
+    for (QStringList running = m_schedule.stopAllFlows(); !running.isEmpty(); running = m_schedule.stopAllFlows()) {
         const auto waited = std::chrono::steady_clock::now() - began;
         if (waited >= tries * timePerStopTry)
             log_debug(u"Stopping all flows: try number "_s + QString::number(tries++), "OstrelServer::stopFlows");

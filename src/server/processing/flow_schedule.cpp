@@ -190,9 +190,9 @@ bool FlowSchedule::scheduleStop(const Flow &flow)
     return true;
 }
 
-bool FlowSchedule::stopAllFlows(QStringList &stillRunning)
+QStringList FlowSchedule::stopAllFlows()
 {
-    stillRunning.clear();
+    QStringList stillRunning;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowState state = m_flows.getFlowState(id);
         if (state == FlowState::Running)
@@ -200,7 +200,7 @@ bool FlowSchedule::stopAllFlows(QStringList &stillRunning)
         if (state != FlowState::Ready && state != FlowState::CheckedOut)
             stillRunning << id;
     }
-    return stillRunning.isEmpty();
+    return stillRunning;
 }
 
 void FlowSchedule::pauseAllFlows()

@@ -30,8 +30,8 @@ public:
     bool startFlowById(const QString &id);
     bool stopFlowById(const QString &id);
 
-    // True when no flow is starting, running or stopping any more.
-    bool stopAllFlows(QStringList &stillRunning);
+    // Returns those that are still starting, running or stopping.
+    QStringList stopAllFlows();
 
     // Stops all flows until reactivateFlows() is called the next time.
     void pauseAllFlows();

@@ -129,8 +129,7 @@ TEST_F(Schedule, AShutdownForgetsNoFlowWhileTheActiveOnesAreBeingStored)
         });
     EXPECT_TRUE(waitFor([&] { return rounds > threadCount; }));
     schedule.refuseStarts();
-    QStringList running;
-    schedule.stopAllFlows(running);
+    schedule.stopAllFlows();
     threads.clear();
     EXPECT_EQ(memory()->value(memoryKey).toString(), "1");
 }
