@@ -204,34 +204,26 @@ void RequestCollector::saveMessage(const QString &text, const QStringList &argum
     addRequests(std::move(requests));
 }
 
-namespace {
-
 // The collector's own thread may wait for the answer.
-bool waitFor(const QFuture<QString> &future, QString &answer)
+static std::optional<QString> answerIn(QFuture<QString> future)
 {
-    QFuture<QString> waiting = future;
-    waiting.waitForFinished();
-    if (waiting.isCanceled() || !waiting.resultCount())
-        return false;
-    answer = waiting.result();
-    return true;
+    future.waitForFinished();
+    return future.isCanceled() || !future.resultCount() ? std::nullopt : std::optional(future.result());
 }
 
-} // namespace
-
-bool RequestCollector::sendRequestXml(const QString &xml, QString &answer)
+std::optional<QString> RequestCollector::sendRequestXml(const QString &xml)
 {
-    return waitFor(m_connection.sendDesignerRequest(xml), answer);
+    return answerIn(m_connection.sendDesignerRequest(xml));
 }
 
-bool RequestCollector::checkRequestsStatus(const QList<int> &ids, QString &answer)
+std::optional<QString> RequestCollector::checkRequestsStatus(const QList<int> &ids)
 {
-    return waitFor(m_connection.checkRequestStatus(ids), answer);
+    return answerIn(m_connection.checkRequestStatus(ids));
 }
 
-bool RequestCollector::abortRequests(const QList<int> &ids, QString &answer)
+std::optional<QString> RequestCollector::abortRequests(const QList<int> &ids)
 {
-    return waitFor(m_connection.abortDesignerRequest(ids), answer);
+    return answerIn(m_connection.abortDesignerRequest(ids));
 }
 
 void RequestCollector::showProgress()

@@ -29,12 +29,12 @@ struct Question : BasicRequest
 struct Collector : BasicRequestCollector
 {
     ~Collector() override { shutDown(); }
-    bool sendRequestXml(const QString &xml, QString &) override
+    std::optional<QString> sendRequestXml(const QString &xml) override
     {
         list = *XmlNode::parse(xml.toUtf8());
-        return isThere;
+        return isThere ? std::optional(QString()) : std::nullopt;
     }
-    bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
+    std::optional<QString> checkRequestsStatus(const QList<int> &ids) override
     {
         ++polls;
         XmlNode status{"StatusList"};
@@ -42,8 +42,7 @@ struct Collector : BasicRequestCollector
             if (ids.contains(request.attribute("Id").toInt()) && request.attribute("Type") != forgottenType)
                 status.children.push_back(answered(request));
         }
-        answer = status.toXml(0);
-        return true;
+        return status.toXml(0);
     }
     XmlNode answered(const XmlNode &request) const
     {
@@ -58,7 +57,11 @@ struct Collector : BasicRequestCollector
         answer.add("Result", "done");
         return answer;
     }
-    bool abortRequests(const QList<int> &, QString &) override { return isAborted = true; }
+    std::optional<QString> abortRequests(const QList<int> &) override
+    {
+        isAborted = true;
+        return QString();
+    }
     void showProgress() override { isShown = true; }
     void showRequestProgress(const BasicRequest &) override {}
     void hideProgress() override { isShown = false; }

@@ -34,20 +34,19 @@ public:
     ~OneAfterTheOther() override { shutDown(); }
 
 protected:
-    bool sendRequestXml(const QString &, QString &) override
+    std::optional<QString> sendRequestXml(const QString &) override
     {
         m_time.start();
-        return true;
+        return QString();
     }
-    bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
+    std::optional<QString> checkRequestsStatus(const QList<int> &ids) override
     {
-        answer = u"<StatusList>"_s;
+        QString answer = u"<StatusList>"_s;
         for (const int id : ids) {
             const bool isDone = m_time.hasExpired(id == ids.first() ? 2000 : 3000);
             answer += u"<Request Id='%1'><Status State='%2'/></Request>"_s.arg(id).arg(isDone ? 4 : 3);
         }
-        answer += u"</StatusList>"_s;
-        return true;
+        return answer + u"</StatusList>"_s;
     }
 
 private:
