@@ -168,6 +168,11 @@ void MessageModel::takeNew(const LogPage &page)
     if (m_live.size() > mostLive) {
         m_live.remove(0, m_live.size() - mostLive);
         m_isAllLive = false;
+        // With messages missing behind it, the last search is forgotten, so that it can be repeated.
+        if (m_live.first().record.id > m_searchedId) {
+            m_searched = {};
+            m_isAllFound = false;
+        }
     }
     emit hasGrown();
     emit stateChanged();

@@ -184,6 +184,13 @@ TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
     ASSERT_TRUE(waitFor([&] { return pane.rows() == 0 && pane.button()->isEnabled(); }));
     pane.press();
     EXPECT_TRUE(waitFor([&] { return pane.status().startsWith(u"Showing 0 messages out of 30,003 since "_s); }));
+
+    // More than the pane reads at once, as after a night in another view.
+    ASSERT_TRUE(log.write({{.text = u"Pin"_s}}) && log.write(20000, u"Hay"_s));
+    pane.lookAgain();
+    ASSERT_TRUE(waitFor([&] { return pane.button()->isEnabled(); }));
+    pane.press();
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
 }
 
 TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
