@@ -63,7 +63,9 @@ class DatasetEmbeddedXMP : public DatasetXMP
     Q_CLASSINFO("setOrderedArray", "Makes an empty array whose order counts.")
     Q_CLASSINFO("setAlternateArray", "Makes an empty array of which one item is to be chosen.")
     Q_CLASSINFO("removeProperty", "Removes what stands at this path.")
-    Q_CLASSINFO("finishWriting", "Writes all changes into the job's file; true when that was possible.")
+    Q_CLASSINFO("finishWriting",
+                "Writes all changes into the job's file; true when that was possible. In a PDF file they have to "
+                "fit into the room beside its metadata: two kilobytes, or none, as its program has left it.")
 public:
     DatasetEmbeddedXMP(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path);
 

@@ -121,7 +121,7 @@ class Job : public JobBasic
     Q_CLASSINFO("sendToFolderFilter", "Sends it over the connections that lead to one of these folders.")
     Q_CLASSINFO("sendToNull", "Ends here: nothing travels on, and the file is removed, as is a folder that the script has sent.")
     Q_CLASSINFO("fail", "Sends the job to the problem jobs with this message. Nothing that was sent for it is delivered.")
-    Q_CLASSINFO("failAndRetry", "Lets the job be tried once more, later; a second failure is final.")
+    Q_CLASSINFO("failAndRetry", "Lets the job be tried once more, a minute later; a second failure is final.")
     Q_CLASSINFO(
         "failProcess",
         "Reports a problem of the element; the job stays until that is retried, by hand or as the preferences say, and in "
