@@ -329,7 +329,7 @@ static QHash<QString, QString> idsByFolder(const QList<FlowObject> &objects)
 {
     QHash<QString, QString> ids;
     for (const FlowObject &object : objects) {
-        for (const QString &folder : {object.getFolderPath(), object.getFieldAsString(u"InjectedPath"_s)}) {
+        for (const QString &folder : {object.getFolderPath(), object.getFieldAsString(XMLValues::INJECTEDPATH)}) {
             if (const QString clean = QDir::cleanPath(folder); !clean.isEmpty() && !ids.contains(clean))
                 ids.insert(clean, object.getId());
         }

@@ -11,6 +11,7 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "corekit/problems/in_hand.h"
+#include "env/xml_values.h"
 #include "platform/files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
@@ -74,7 +75,7 @@ IJT *putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObjec
         return nullptr;
     step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent->modifiedAt(), extent->bytes,
                       extent->fingerprintOfFolder());
-    return &step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
+    return &step.putCopyOf(original, element.getFieldAsString(XMLValues::INJECTEDPATH), name);
 }
 
 // Several flows may use one application, and with it one output folder.
