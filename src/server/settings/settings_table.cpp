@@ -172,5 +172,6 @@ const QMap<QString, Put> members{
 
 bool putSetting(SettingsValues &values, const QString &key, const QString &value)
 {
-    return members.value(key, ignored)(values, value);
+    const Put put = members.value(key);
+    return put && put(values, value);
 }

@@ -4,5 +4,5 @@
 
 struct SettingsValues;
 
-// Puts the text of one entry into its member; false when the text doesn't fit there. Entries without member take any text.
+// Puts the text of one entry into its member; false when the text doesn't fit there, or the entry has no row in the table.
 bool putSetting(SettingsValues &, const QString &key, const QString &value);
