@@ -19,8 +19,8 @@ class TidewellBasic : public Environment
     Q_CLASSINFO("getElementID", "The id of the element in the flow.")
     Q_CLASSINFO("getScriptName", "The name of the script package.")
     Q_CLASSINFO("getOutgoingName", "The name of the element behind the first outgoing connection.")
-    Q_CLASSINFO("getPropertyValue",
-                "The value of a property of the element, worked out for the job given or the one that arrived.")
+    Q_CLASSINFO("getPropertyValue", "The value of a property of the element, worked out for the job given or the one that "
+                                    "arrived. A timer without a job gets variables as they are written.")
     Q_CLASSINFO("getPropertyValueList", "The values of a property that holds a list.")
     Q_CLASSINFO("getPropertyEditor", "The editor chosen for the property in the designer; else the Subtype of its declaration.")
     Q_CLASSINFO("isPropertyValueStatic", "Whether the property has the same value for every job.")
