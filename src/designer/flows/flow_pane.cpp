@@ -14,6 +14,7 @@
 #include <QClipboard>
 #include <QContextMenuEvent>
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
 #include <QStackedWidget>
@@ -63,6 +64,7 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     m_results->setFrameShape(QFrame::NoFrame);
     m_results->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_results->setObjectName(u"flowResults"_s);
+    m_results->installEventFilter(this);
     m_views->addWidget(m_tree);
     m_views->addWidget(m_results);
 
@@ -302,6 +304,16 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     menu->addSeparator();
     menu->addAction(m_tree->markerColumnAction());
     menu->popup(event->globalPos());
+}
+
+// While the results have the focus, "Select all" is for them, not for the elements on the canvas.
+bool FlowPane::eventFilter(QObject *, QEvent *event)
+{
+    const bool isOurs =
+        event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->matches(QKeySequence::SelectAll);
+    if (isOurs)
+        event->accept();
+    return isOurs;
 }
 
 } // namespace Pictora

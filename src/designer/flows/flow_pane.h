@@ -60,6 +60,7 @@ signals:
 
 protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
+    bool eventFilter(QObject *results, QEvent *event) override;
 
 private:
     void runFirstOf(const QStringList &names);

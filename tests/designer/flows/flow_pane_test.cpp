@@ -288,6 +288,12 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
     for (const QString &action : {u"createFlowAction"_s, u"markerMenu"_s})
         EXPECT_FALSE(flows.designer.isEnabled(action)) << action;
+    QTest::keyClicks(search, u" c"_s);
+    ASSERT_TRUE(waitFor([&] { return results->count() == 2; }));
+    QTest::keyClick(search, Qt::Key_Down);
+    QTest::keyClick(results, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(flows.shown(), QStringList({u"B"_s, u"C"_s}));
+    results->setCurrentRow(0);
     search->clear();
     EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
 
