@@ -10,7 +10,8 @@ using namespace Qt::StringLiterals;
 namespace ZECore {
 
 // The log of a job names the flow, the element and the file that it is about.
-std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &module, const IJT *ijt, const Flow *flow)
+std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &module, const IJT *ijt, const Flow *flow,
+                                                              const ILogInterface *lastTry)
 {
     LogMessage about{.module = module};
     if (flow)
@@ -24,7 +25,7 @@ std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &mod
         if (flow)
             about.element = flow->getFlowObject(ijt->getActiveAction().elementId()).getName();
     }
-    return std::make_shared<ManagedLog>(about);
+    return std::make_shared<ManagedLog>(about, lastTry);
 }
 
 } // namespace ZECore

@@ -45,7 +45,7 @@ constexpr int triesOfGrace = std::chrono::days(7) / betweenExports;
 
 struct LogManager::Private
 {
-    void add(const LogMessage &);
+    void add(const LogMessage &, bool isNews);
     void addStay(LogDatabase::Stay);
     void writeQueued();
     void store(const QList<LogRecord> &);
@@ -90,7 +90,7 @@ struct LogManager::Private
     TimerThread writer{200ms, [this](std::stop_token) { writeQueued(); }};
 };
 
-void LogManager::Private::add(const LogMessage &message)
+void LogManager::Private::add(const LogMessage &message, bool isNews)
 {
     if (!hasTextLog && !hasDatabase)
         return;
@@ -106,6 +106,8 @@ void LogManager::Private::add(const LogMessage &message)
             return;
         }
         queue.entries.append({message, now});
+        if (!isNews)
+            queue.entries.last().message.type = LogType::Debug;
     }
     if (isSafe)
         writeQueued();
@@ -309,9 +311,9 @@ std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &mod
     return std::make_shared<ManagedLog>(LogMessage{.module = module, .flow = flowName, .element = elementName});
 }
 
-void LogManager::add(const LogMessage &message)
+void LogManager::add(const LogMessage &message, bool isNews)
 {
-    m_private->add(message);
+    m_private->add(message, isNews);
 }
 
 QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flags, int limit) const

@@ -64,11 +64,13 @@ public:
     void setLogToTextFile(bool on);
     void setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since);
 
-    std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const IJT * = nullptr, const Flow * = nullptr);
+    // For a job that is tried again, the log of its last try; see ManagedLog.
+    std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const IJT * = nullptr, const Flow * = nullptr,
+                                                      const ILogInterface *lastTry = nullptr);
     std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const QString &flowName, const QString &elementName);
 
-    // Stores the record as it is. This is for implementations of ILogInterface.
-    void add(const LogMessage &);
+    // Stores the record as it is, but one that is no news as a debug message. This is for implementations of ILogInterface.
+    void add(const LogMessage &, bool isNews = true);
 
     // The records after that moment in ascending order; all of them for an invalid moment. Neither the limit nor the present
     // separates records of the same time, so whoever asks again from the time of the last one misses none.

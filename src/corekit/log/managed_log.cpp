@@ -5,7 +5,13 @@
 
 namespace ZECore {
 
-ManagedLog::ManagedLog(const LogMessage &values) : m_defaults(values) {}
+ManagedLog::ManagedLog(const LogMessage &defaults, const ILogInterface *lastTry) : m_defaults(defaults)
+{
+    if (const auto *last = dynamic_cast<const ManagedLog *>(lastTry)) {
+        const std::lock_guard lock(last->m_mutex);
+        m_toldBefore = last->m_told;
+    }
+}
 
 QString ManagedLog::moduleName() const
 {
@@ -27,8 +33,23 @@ void ManagedLog::attach(std::shared_ptr<ILogInterface> other)
 void ManagedLog::write(const LogMessage &message, LogWeight weight)
 {
     const LogMessage record = completed(message);
-    LogManager::instance().add(record);
+    LogManager::instance().add(record, isNews(record));
     remember(record, weight);
+}
+
+// Numbers don't count: a server may say how long it took.
+bool ManagedLog::isNews(const LogMessage &record)
+{
+    if (m_defaults.ticket.isEmpty()) // The log of the process lives for months.
+        return true;
+    QString text = record.text + record.argument;
+    text.removeIf([](QChar character) { return character.isDigit(); });
+    const size_t told = qHash(text);
+    const std::lock_guard lock(m_mutex);
+    m_told.insert(told);
+    if (!m_toldBefore.contains(told))
+        m_toldBefore.clear();
+    return m_toldBefore.isEmpty();
 }
 
 LogMessage ManagedLog::completed(const LogMessage &message) const

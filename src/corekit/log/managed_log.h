@@ -2,6 +2,8 @@
 
 #include "corekit/log/log_interface.h"
 
+#include <QSet>
+
 #include <mutex>
 #include <vector>
 
@@ -11,8 +13,9 @@ namespace ZECore {
 class ManagedLog final : public ILogInterface
 {
 public:
-    // The defaults fill the empty fields of each record.
-    explicit ManagedLog(const LogMessage &defaults);
+    // The defaults fill the empty fields of each record. For a job that is tried again, the log of its last try comes along:
+    // until there is news, what that has told becomes debug messages.
+    explicit ManagedLog(const LogMessage &defaults, const ILogInterface *lastTry = nullptr);
 
     QString moduleName() const override;
     LogMessage lastRecord() const override;
@@ -23,6 +26,7 @@ protected:
 
 private:
     LogMessage completed(const LogMessage &) const;
+    bool isNews(const LogMessage &);
     void remember(const LogMessage &, LogWeight);
 
     const LogMessage m_defaults;
@@ -30,6 +34,10 @@ private:
     LogMessage m_lastDecisive;
     LogMessage m_lastError;
     std::vector<std::shared_ptr<ILogInterface>> m_attached;
+
+    // Checksums of what has been told about a job, now and at its last try. The latter is empty once there is news.
+    QSet<size_t> m_told;
+    QSet<size_t> m_toldBefore;
 };
 
 } // namespace ZECore

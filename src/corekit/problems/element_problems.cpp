@@ -1,7 +1,5 @@
 #include "corekit/problems/element_problems.h"
 
-#include "corekit/files/file_handler.h"
-#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/log/message_text.h"
@@ -38,13 +36,6 @@ bool areOfOneGroup(ProblemKind one, ProblemKind other)
 bool isDue(const QDateTime &time, int minutes)
 {
     return minutes > 0 && std::abs(time.secsTo(QDateTime::currentDateTime())) >= 60 * qint64(minutes);
-}
-
-bool isFolderAway(const ElementProblem &problem)
-{
-    const FlowPtr flow = IFlowManager::instance()->getFlow(problem.flowId);
-    const QString folder = flow ? flow->getFlowObject(problem.elementId).getFolderPath() : QString();
-    return !folder.isEmpty() && !FileHandler::isReachable(folder);
 }
 
 } // namespace
@@ -171,18 +162,9 @@ int ElementProblems::intervalFor(ProblemKind kind) const
     }
 }
 
-// While an element's folder is away, all its jobs would fail again, and each would tell the log. A folder may take long to
-// answer, so they are asked before the list is locked.
 void ElementProblems::retryDue()
 {
-    QStringList away;
-    for (const ElementProblem &problem : all()) {
-        if (problem.kind == ProblemKind::Folder && isFolderAway(problem))
-            away << problem.key();
-    }
-    retryThose([&](const ElementProblem &problem) {
-        return isDue(problem.time, intervalFor(problem.kind)) && !away.contains(problem.key());
-    });
+    retryThose([this](const ElementProblem &problem) { return isDue(problem.time, intervalFor(problem.kind)); });
 }
 
 // The kind may have changed since the user has seen the problem.

@@ -70,7 +70,7 @@ struct RetryIntervals
 };
 
 // What is in trouble now, apart from single jobs. Elements are tried again one interval after their first failure, however many
-// jobs fail in the meantime, but not before their folder can be reached. Any thread.
+// jobs fail in the meantime. Any thread.
 class ElementProblems
 {
 public:

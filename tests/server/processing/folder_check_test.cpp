@@ -7,6 +7,7 @@
 #include "corekit/problems/element_problems.h"
 #include "server/flows/chosen_folders.h"
 #include "server/settings/settings_values.h"
+#include "server/support/flow_bench.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "server/support/scratch_volume.h"
@@ -66,29 +67,25 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     IFlowManager::setInstance(nullptr);
 }
 
-// A thousand jobs before a share that is away would fill the log with each retry.
-TEST(ElementProblems, AreTriedAgainOnceTheirFolderIsThere)
+// Thousands of jobs before a server or share that is away would fill the log with each retry.
+TEST(ElementProblems, AreToldOnceByAJobHoweverOftenItIsTried)
 {
-    const QTemporaryDir root;
-    FlowRegistry flows;
-    FlowMaker maker("1", "Ads");
-    const FlowObject away = maker.folder("Away", root.filePath("away"));
-    const FlowObject there = maker.folder("There", root.filePath("there"));
-    flows.put(maker.flow().freeze());
-    IFlowManager::setInstance(&flows);
-    ASSERT_TRUE(QDir(root.path()).rmdir("away"));
-    ElementProblems &problems = ElementProblems::instance();
-    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
-    for (const FlowObject &element : {away, there})
-        problems.add({.flowId = "1", .elementId = element.getId(), .kind = ProblemKind::Folder, .time = yesterday});
-    problems.setRetryIntervals({.folder = 60});
-    EXPECT_TRUE(waitFor([&] { return problems.all().size() == 1; }));
-    EXPECT_EQ(problems.all().value(0).elementId, away.getId());
-    ASSERT_TRUE(QDir(root.path()).mkdir("away"));
-    problems.setRetryIntervals({.folder = 60});
-    EXPECT_TRUE(waitFor([&] { return problems.all().isEmpty(); }));
-    problems.setRetryIntervals({});
-    IFlowManager::setInstance(nullptr);
+    FlowBench bench({{"Logging/LogToTextFile", "Yes"}});
+    const FlowObject out = bench.maker.folder("Out", bench.out());
+    bench.maker.connect(bench.maker.folder("In", bench.in()), out);
+    bench.start();
+    writeFile(bench.in() + "/a.pdf");
+    ASSERT_TRUE(waitFor([&] { return bench.results().size() == 1; }));
+    ASSERT_TRUE(QDir().rename(bench.out(), bench.out() + " is away"));
+    writeFile(bench.in() + "/b.pdf");
+    const auto retry = [&] { return bench.retry("Process_1_" + out.getId()); };
+    for (int tries = 0; tries < 3; ++tries)
+        EXPECT_TRUE(waitFor(retry));
+    ASSERT_TRUE(QDir().rename(bench.out() + " is away", bench.out()));
+    EXPECT_TRUE(waitFor([&] { return retry() || bench.results().size() == 2; }));
+    const auto log = [&] { return contentOf(bench.server.dataFolder("logs") + "/ServerLog.txt"); };
+    EXPECT_TRUE(waitFor([&] { return log().count("Moved job to folder") == 2; }));
+    EXPECT_EQ(log().count(" error "), 1) << log().constData();
 }
 
 // A job that seems gone leaves its flow.
