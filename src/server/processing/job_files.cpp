@@ -161,12 +161,15 @@ void JobFiles::clearPlaceOf(const IJT &job, ILogInterface &log)
         return;
     const QString place = folderOf(job.getActiveFileName());
     const QString home = folderOf(job.getHomePath());
-    for (const FolderEntry &entry : listFolder(diskPath(place)).value_or(std::vector<FolderEntry>())) {
-        if (entry.name == fileNameOf(job.getActiveFileName()) || entry.name.startsWith(u'.'))
-            continue;
+    std::vector<FolderEntry> left = listFolder(diskPath(place)).value_or(std::vector<FolderEntry>());
+    std::erase_if(left, [&](const FolderEntry &entry) {
+        return entry.name == fileNameOf(job.getActiveFileName()) || entry.name.startsWith(u'.');
+    });
+    // At home, a result that has been sent would become a new job. Most scripts leave nothing, and there may be many tickets.
+    const QSet<QString> sent = left.empty() ? QSet<QString>() : FileManager::instance().filesInOpenSteps();
+    for (const FolderEntry &entry : left) {
         const QString path = place + u'/' + entry.name;
-        // At home, a result that has been sent would become a new job.
-        if (FileManager::instance().filesInOpenSteps().contains(path))
+        if (sent.contains(path))
             continue;
         // The folder may have been removed since, or its share unmounted.
         const bool isMoved =
