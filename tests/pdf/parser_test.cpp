@@ -33,6 +33,7 @@ TEST(Parser, ReadsEveryKindOfObjectAndWritesItBack)
         {"[7 0 R8 0 R null1 truefalse]", "[7 0 R 8 0 R null 1 true false]"},
         {"<</A 1/B<</C[]>>/A 2>>", "<</A 2/B<</C[]>>>>"},
         {"<</A nan/B 1>>", "<</B 1>>"},
+        {"<</A/Univers 55 Roman/B 1>>", "<</A/Univers/B 1>>"},
         {"<</A 1/B 2/A null>>", "<</B 2>>"},
         {"5 6", "5"},
     };

@@ -317,6 +317,12 @@ GAObject GAParser::ParseDict()
         if (Peek() == '>' && Peek(1) == '>')
             break;
         GAObject value = ParseObject();
+        // Some producers leave blanks in the names of fonts, such as "/Univers 55 Roman". Readers go by the first word.
+        SkipSpace();
+        while (value.GetType() == GAType::Name && Peek() >= 0 && ClassOf(static_cast<char>(Peek())) == GACharClass::Regular) {
+            ParseWord();
+            SkipSpace();
+        }
         hasNulls |= value.IsNull();
         node.Set(key, node.Admit(std::move(value)));
     }
