@@ -38,6 +38,9 @@ static std::optional<JobMeasures> measurePdf(const QString &file, int thumbnailS
     // Pages above five meters can only be written in larger units, which pdfinfo doesn't tell.
     const auto unitInPoints = platform::runOwnProgram(u"NevaroPdfReader"_s, {u"unit"_s, platform::standardInput},
                                                       {.timeout = timeForPdfTool, .stop = stop, .inputFile = file});
+    // When the upload of a linearized file has broken off, pdfinfo counts also the pages that are missing.
+    if (unitInPoints.end == platform::RunResult::Finished && unitInPoints.exitCode != 0)
+        return std::nullopt;
     if (const double unit = unitInPoints.output.toDouble(); unit > 0) {
         data.width = qRound64(extent.captured(1).toDouble() * unit);
         data.height = qRound64(extent.captured(2).toDouble() * unit);

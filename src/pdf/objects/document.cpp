@@ -190,6 +190,11 @@ bool GADoc::IsRepaired() const
     return core_->scanner.has_value();
 }
 
+bool GADoc::HasLostObjects() const
+{
+    return core_->scanner && core_->scanner->HasLostObjects();
+}
+
 bool GADoc::Repair()
 {
     return core_->Repair();

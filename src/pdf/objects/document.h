@@ -145,6 +145,9 @@ public:
 
     bool IsRepaired() const;
 
+    // True when the file was repaired, and its end or some objects are missing.
+    bool HasLostObjects() const;
+
     // Scans the whole file for objects. Returns false when that was done before.
     bool Repair();
 

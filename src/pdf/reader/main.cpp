@@ -10,7 +10,8 @@
 static constexpr char usage[] =
     "Tells the server what other programs leave out, or say wrongly, about a PDF file.\n"
     "  NevaroPdfReader metadata FILE   prints the XMP packet of the document; nothing when it has none\n"
-    "  NevaroPdfReader unit FILE       prints how many points a unit of the first page has\n";
+    "  NevaroPdfReader unit FILE       prints how many points a unit of the first page has;\n"
+    "                                  fails when a part of the file is missing\n";
 
 static constexpr rlim_t stackSize = 8 << 20;
 static constexpr std::uint64_t largestPacket = 16u << 20;
@@ -28,6 +29,8 @@ static bool printMetadata(const GADoc &document)
 
 static bool printUnit(const GADoc &document)
 {
+    if (document.HasLostObjects())
+        throw GSimpleException(GError::UnexpectedEnd);
     constexpr int deepestTree = 50;
     GAObject node = document.GetRoot().Get(kNamePages);
     for (int depth = 0; depth < deepestTree && node.IsDict(); ++depth) {

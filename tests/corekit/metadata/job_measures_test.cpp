@@ -51,10 +51,11 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
 
     writeFile(root.filePath(u"c.pdf"_s), "%PDF-broken");
     writeFile(root.filePath(u"d.png"_s), "x");
+    writeFile(root.filePath(u"half an upload.pdf"_s), twoPagePdf + "5 0 obj <<>> endobj\n");
     // Anybody could have put this link there.
     ASSERT_TRUE(QDir(root.path()).mkdir(u"open"_s) && QFile::link(u"../a.pdf"_s, root.filePath(u"open/e.pdf"_s)));
     ASSERT_EQ(::chmod(QFile::encodeName(root.filePath(u"open"_s)), ACCESSPERMS), 0);
-    for (const QString &other : {u"c.pdf"_s, u"d.png"_s, u"open/e.pdf"_s, u"."_s, u"nowhere"_s})
+    for (const QString &other : {u"c.pdf"_s, u"d.png"_s, u"half an upload.pdf"_s, u"open/e.pdf"_s, u"."_s, u"nowhere"_s})
         EXPECT_FALSE(measureJob(root.filePath(other), 64)) << other;
 }
 
