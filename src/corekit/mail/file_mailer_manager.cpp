@@ -144,10 +144,11 @@ void closeAttachment(void *attachment)
     delete static_cast<Attachment *>(attachment);
 }
 
-// Old readers look for the name here.
+// Old readers look for the name here. A part that names itself a message may not be encoded, and many readers don't decode it.
 QByteArray typeWithName(const QString &name)
 {
-    const QString type = QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension).name();
+    const QString known = QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension).name();
+    const QString type = known.startsWith("message/"_L1) ? u"application/octet-stream"_s : known;
     return type.toLatin1() + "; name=" + quoted(encodeMailHeader(name));
 }
 

@@ -36,6 +36,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     const QByteArray content = QByteArray(100000, 'x') + "\r\n.\r\nend";
     writeFile(dir.filePath("a.bin"), content);
     writeFile(dir.filePath("logo.png"), "picture");
+    writeFile(dir.filePath("order.eml"), "Subject: Order");
     FileMailerManager mailer;
     ASSERT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", u"Eve <evil@x.example>, a.pdf <press@bühne.example>"_qs,
                                      u"Die Bühne"_qs, true, server.port, true, false))
@@ -46,7 +47,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
                               .plainAlternative = u"Schöne\nGrüße"_qs,
                               .html = true,
                               .bcc = "hidden@x.example, J@x.example",
-                              .attachmentPaths = {dir.filePath("a.bin")},
+                              .attachmentPaths = {dir.filePath("a.bin"), dir.filePath("order.eml")},
                               .attachmentNames = {u"Prospekt  für Köln.pdf"_qs},
                               .embeddedImages = {dir.filePath("logo.png")}};
     ASSERT_TRUE(mailer.send(mail)) << mailer.getLastError();
@@ -59,6 +60,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EXPECT_EQ(message.count("hidden"), 1) << "no header names him";
     EXPECT_FALSE(message.contains("\nBcc"));
     EXPECT_FALSE(message.contains("=0A")) << "a line break is no character of the text";
+    EXPECT_FALSE(message.contains("message/rfc822")) << "readers would take the encoded bytes for the attached mail";
 
     writeFile(dir.filePath("mail"), message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
     MailProblem problem;
@@ -68,7 +70,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EXPECT_TRUE(read->data.from.contains(u"Die Bühne"_qs)) << read->data.from;
     EXPECT_EQ(read->data.text, u"Schöne\nGrüße"_qs);
     EXPECT_TRUE(read->isAutomatic) << "nobody's out-of-office notice may answer it";
-    ASSERT_EQ(read->files.size(), 1);
+    ASSERT_EQ(read->files.size(), 2);
     EXPECT_EQ(read->files.first().name, u"Prospekt  für Köln.pdf"_qs);
     EXPECT_EQ(contentOf(read->files.first().path), content);
 
