@@ -128,6 +128,18 @@ void ElementProblems::noteSuccess(const QString &flowId, const QString &elementI
         m_alerted.remove(key);
 }
 
+void ElementProblems::keepFailedTry(const QString &jobId, std::shared_ptr<ILogInterface> log)
+{
+    const std::lock_guard lock(m_mutex);
+    m_failedTries.insert(jobId, std::move(log));
+}
+
+std::shared_ptr<ILogInterface> ElementProblems::takeFailedTry(const QString &jobId)
+{
+    const std::lock_guard lock(m_mutex);
+    return m_failedTries.take(jobId);
+}
+
 void ElementProblems::remove(const QString &flowId, const QString &elementId, const QString &jobPath)
 {
     const std::lock_guard lock(m_mutex);
@@ -142,6 +154,7 @@ void ElementProblems::resetFlow(const QString &flowId)
     const std::lock_guard lock(m_mutex);
     m_problems.removeIf([&](const ElementProblem &problem) { return problem.flowId == flowId; });
     m_alerted.removeIf([&](const QString &key) { return key.startsWith(flowId + u'_'); });
+    m_failedTries.clear();
 }
 
 int ElementProblems::intervalFor(ProblemKind kind) const
@@ -171,6 +184,9 @@ void ElementProblems::retryDue()
 bool ElementProblems::retry(const QString &id)
 {
     const QString key = id.mid(id.indexOf(u'_') + 1);
+    std::unique_lock lock(m_mutex);
+    m_failedTries.clear();
+    lock.unlock();
     return retryThose([&](const ElementProblem &problem) { return problem.key() == key; });
 }
 

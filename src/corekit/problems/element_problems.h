@@ -4,16 +4,19 @@
 #include "corekit/log/log_message.h"
 
 #include <QDateTime>
+#include <QHash>
 #include <QList>
 #include <QSet>
 #include <QString>
 
 #include <functional>
+#include <memory>
 #include <mutex>
 
 namespace ZECore {
 
 class IJTQueue;
+class ILogInterface;
 
 // Makes a receiving element look at its server now. The server's flow processor implements it.
 class IFtpMailManager
@@ -92,6 +95,11 @@ public:
     // The element has done a job. When it fails again, that is news, and an alert tells it.
     void noteSuccess(const QString &flowId, const QString &elementId);
 
+    // The log of a job that waits to be tried again; see ManagedLog. It is forgotten when somebody asks for a retry, or starts or
+    // stops a flow: he wants to see anew what fails.
+    void keepFailedTry(const QString &jobId, std::shared_ptr<ILogInterface>);
+    std::shared_ptr<ILogInterface> takeFailedTry(const QString &jobId);
+
     // An empty path stands for the element as a whole.
     void remove(const QString &flowId, const QString &elementId, const QString &jobPath = {});
 
@@ -116,6 +124,9 @@ private:
 
     // The keys of those whose alert has been sent. They stay while the element is tried again.
     QSet<QString> m_alerted;
+
+    // By job id.
+    QHash<QString, std::shared_ptr<ILogInterface>> m_failedTries;
 
     TimerThread m_timer;
 };

@@ -225,11 +225,9 @@ bool Dispatcher::begin(const IJT &ticket)
     return false;
 }
 
-void Dispatcher::prepare(JobRun &run, FlowPtr flow, const IDawnlitPlugin &tool)
+void Dispatcher::prepare(JobRun &run, FlowPtr flow, const IDawnlitPlugin &tool) const
 {
-    std::unique_lock lock(m_mutex);
-    const auto lastTry = m_failedTries.take(run.ticket().getJobId());
-    lock.unlock();
+    const auto lastTry = ElementProblems::instance().takeFailedTry(run.ticket().getJobId());
     const auto log = LogManager::instance().createLogInterface(tool.getShortName(), &run.ticket(), flow.get(), lastTry.get());
     run.prepare(flow, log, timeOutFor(tool), m_settings.values()->temp);
 }
@@ -266,10 +264,8 @@ void Dispatcher::runJob(const Active &active)
         return getInLineAgain(run);
     if (*result == JobResult::Finalize || (*result == JobResult::Hold && !run.hasProblem()))
         ElementProblems::instance().noteSuccess(run.flow().getId(), run.elementId());
-    if (*result == JobResult::Hold && run.hasProblem()) {
-        const std::lock_guard lock(m_mutex);
-        m_failedTries.insert(run.ticket().getJobId(), run.log().shared_from_this());
-    }
+    if (*result == JobResult::Hold && run.hasProblem())
+        ElementProblems::instance().keepFailedTry(run.ticket().getJobId(), run.log().shared_from_this());
     const bool isClosed = active.tool->finalizeJobExecution(run, *result);
     ended(run);
     if (isClosed) // Otherwise closeOverdueRuns() has given up on it.
@@ -379,7 +375,6 @@ void Dispatcher::stopLongWork(const QString &flowId)
         return category == TaskCategory::FileTransfer || category == TaskCategory::LongProcess;
     };
     std::unique_lock lock(m_mutex);
-    m_failedTries.clear(); // Once it is started again, its jobs tell all anew.
     const std::vector<Active> runs = m_active;
     lock.unlock();
     for (const Active &active : runs) {

@@ -70,7 +70,7 @@ private:
     void work(std::stop_token);
     QString beginJobs(std::stop_token, Clock::time_point &lookAgain);
     bool begin(const ZECore::IJT &);
-    void prepare(ZECore::JobRun &, ZECore::FlowPtr, const IDawnlitPlugin &);
+    void prepare(ZECore::JobRun &, ZECore::FlowPtr, const IDawnlitPlugin &) const;
     void reportLackOfThreads();
     std::chrono::seconds timeOutFor(const IDawnlitPlugin &) const;
     void runJob(const Active &);
@@ -90,9 +90,6 @@ private:
     mutable std::mutex m_mutex;
     std::atomic<Clock::time_point> m_lastRunEnded = Clock::time_point();
     std::vector<Active> m_active;
-
-    // The logs of the jobs that have failed and are to be tried again, by their ids.
-    QHash<QString, std::shared_ptr<ZECore::ILogInterface>> m_failedTries;
 
     // The paths of the jobs that closeOverdueRuns() could not end. Only its caller's thread uses them.
     QSet<QString> m_overdue;

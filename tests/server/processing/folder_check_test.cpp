@@ -7,7 +7,6 @@
 #include "corekit/problems/element_problems.h"
 #include "server/flows/chosen_folders.h"
 #include "server/settings/settings_values.h"
-#include "server/support/flow_bench.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "server/support/scratch_volume.h"
@@ -65,27 +64,6 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     expectMissing();
     ElementProblems::instance().remove({}, share + "/in");
     IFlowManager::setInstance(nullptr);
-}
-
-// Thousands of jobs before a server or share that is away would fill the log with each retry.
-TEST(ElementProblems, AreToldOnceByAJobHoweverOftenItIsTried)
-{
-    FlowBench bench({{"Logging/LogToTextFile", "Yes"}});
-    const FlowObject out = bench.maker.folder("Out", bench.out());
-    bench.maker.connect(bench.maker.folder("In", bench.in()), out);
-    bench.start();
-    writeFile(bench.in() + "/a.pdf");
-    ASSERT_TRUE(waitFor([&] { return bench.results().size() == 1; }));
-    ASSERT_TRUE(QDir().rename(bench.out(), bench.out() + " is away"));
-    writeFile(bench.in() + "/b.pdf");
-    const auto retry = [&] { return bench.retry("Process_1_" + out.getId()); };
-    for (int tries = 0; tries < 3; ++tries)
-        EXPECT_TRUE(waitFor(retry));
-    ASSERT_TRUE(QDir().rename(bench.out() + " is away", bench.out()));
-    EXPECT_TRUE(waitFor([&] { return retry() || bench.results().size() == 2; }));
-    const auto log = [&] { return contentOf(bench.server.dataFolder("logs") + "/ServerLog.txt"); };
-    EXPECT_TRUE(waitFor([&] { return log().count("Moved job to folder") == 2; }));
-    EXPECT_EQ(log().count(" error "), 1) << log().constData();
 }
 
 // A job that seems gone leaves its flow.

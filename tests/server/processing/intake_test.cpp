@@ -333,6 +333,41 @@ TEST_F(Intake, AHoldAlsoStopsJobsThatWaitForTheirTurnOrAreTriedAgain)
     EXPECT_TRUE(takeRun("Compress") && takeRun("Compress"));
 }
 
+// Thousands of jobs before a server or share that is away would fill the log with each retry.
+TEST_F(Intake, AJobThatWaitsTellsItsReasonOnceAndAgainToWhoeverAsksForARetry)
+{
+    LogManager &log = LogManager::instance();
+    ASSERT_NE(log.setDatabaseFiles(m_root.path()), LogManager::Opened::Failed);
+    ToolRegistry tools;
+    tools.addBuiltIn("Arrival", std::make_shared<ActionArrival>(m_queue));
+    tools.addBuiltIn("Folder", std::make_shared<ActionMove>());
+    m_maker.connect(m_in, m_out);
+    start();
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    writeFile(path("in/a.pdf"));
+    scan(m_inFolder);
+    Dispatcher dispatcher(m_queue, tools, m_settings);
+    dispatcher.start();
+    ElementProblems &problems = ElementProblems::instance();
+    const auto waits = [&] { return !problems.all().isEmpty(); };
+    for (int tries = 0; tries < 3; ++tries) {
+        ASSERT_TRUE(waitFor(waits));
+        const ElementProblem problem = problems.all().first();
+        problems.remove(problem.flowId, problem.elementId, problem.jobPath);
+        m_queue.retryIJTs(problem.flowId, problem.elementId);
+    }
+    ASSERT_TRUE(waitFor(waits));
+    EXPECT_EQ(log.getLogRecords(QDateTime(), RecError).size(), 1);
+    problems.setRetriers(&m_queue, nullptr);
+    EXPECT_TRUE(problems.retry("Process_" + problems.all().first().key()));
+    problems.setRetriers(nullptr, nullptr);
+    EXPECT_TRUE(waitFor(waits));
+    EXPECT_EQ(log.getLogRecords(QDateTime(), RecError).size(), 2);
+    dispatcher.stop();
+    problems.resetFlow("1");
+    LogManager::finalize();
+}
+
 TEST_F(Intake, AJobThatIsSentInAgainLeavesItsEarlierDeliveryAlone)
 {
     m_maker.connect(m_in, m_out);
