@@ -38,13 +38,13 @@ constexpr qint64 packedPieceSize = 1 << 20;
 class ZipWriter
 {
 public:
-    ZipWriter(const QString &path, const QString &password, int level, const std::stop_token &stop)
-        : m_writer(archive_write_new(), archive_write_free), m_stop(stop)
+    ZipWriter(const QString &path, const PackOptions &options)
+        : m_writer(archive_write_new(), archive_write_free), m_stop(options.stop)
     {
         archive_write_set_format_zip(m_writer.get());
-        m_isGood = archive_write_set_options(m_writer.get(), optionsFor(password, level)) == ARCHIVE_OK;
-        if (!password.isEmpty())
-            archive_write_set_passphrase(m_writer.get(), password.toUtf8());
+        m_isGood = archive_write_set_options(m_writer.get(), optionsFor(options)) == ARCHIVE_OK;
+        if (!options.password.isEmpty())
+            archive_write_set_passphrase(m_writer.get(), options.password.toUtf8());
         m_isGood = m_isGood && archive_write_open_filename(m_writer.get(), QFile::encodeName(path)) == ARCHIVE_OK;
     }
 
@@ -96,15 +96,13 @@ public:
     }
 
 private:
-    static QByteArray optionsFor(const QString &password, int level)
+    static QByteArray optionsFor(const PackOptions &options)
     {
-        QByteArray options = "zip:hdrcharset=UTF-8";
-        options += level == 0 ? ",zip:compression=store" : ",zip:compression=deflate";
-        if (level > 0)
-            options += ",zip:compression-level=" + QByteArray::number(std::min(level, 9));
-        if (!password.isEmpty())
-            options += ",zip:encryption=aes256";
-        return options;
+        QByteArray text = "zip:hdrcharset=UTF-8";
+        text += options.compresses ? ",zip:compression=deflate" : ",zip:compression=store";
+        if (!options.password.isEmpty())
+            text += ",zip:encryption=aes256";
+        return text;
     }
 
     void addEntry(const QString &name, const struct stat &status)
@@ -144,12 +142,12 @@ private:
 
 // The archive shows when it is complete and on disk: what it holds may be removed next.
 template<typename Fill>
-ArchiveResult writeZip(const QString &archive, const QString &password, int level, const std::stop_token &stop, const Fill &fill)
+ArchiveResult writeZip(const QString &archive, const PackOptions &options, const Fill &fill)
 {
     const QString fresh = archive + u'.' + QUuid::createUuid().toString(QUuid::Id128).left(8) + u".part"_s;
     const FileAutoCleaner cleaner(fresh);
     const Utf8Locale locale;
-    ZipWriter writer(fresh, password, level, stop);
+    ZipWriter writer(fresh, options);
     fill(writer);
     ArchiveResult result = writer.finish();
     result.isDone = result.isDone && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);
@@ -158,23 +156,22 @@ ArchiveResult writeZip(const QString &archive, const QString &password, int leve
 
 } // namespace
 
-ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
-                                      const QString &innerName, const std::stop_token &stop)
+ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archive, const PackOptions &options)
 {
-    const QString name = innerName.isEmpty() ? QFileInfo(item).fileName() : innerName;
+    const QString name = options.innerName.isEmpty() ? QFileInfo(item).fileName() : options.innerName;
     if (!QFileInfo::exists(item))
         return {};
-    return writeZip(archive, password, level, stop, [&](ZipWriter &writer) {
+    return writeZip(archive, options, [&](ZipWriter &writer) {
         writer.leaveRoomForFlows(folderOf(archive), FileHandler::getByteCount(item));
         writer.add(diskPath(item), name);
     });
 }
 
-ArchiveResult ZipHelper::compressFolderContents(const QString &folder, const QString &archive, const QString &password, int level)
+ArchiveResult ZipHelper::compressFolderContents(const QString &folder, const QString &archive)
 {
     if (!QFileInfo(folder).isDir())
         return {};
-    return writeZip(archive, password, level, {}, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
+    return writeZip(archive, {}, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
 }
 
 } // namespace ZECore

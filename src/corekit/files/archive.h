@@ -18,6 +18,20 @@ struct ArchiveLimits
     std::stop_token stop = {};
 };
 
+struct PackOptions
+{
+    // Without one, everybody can unpack the archive.
+    QString password = {};
+
+    bool compresses = true;
+
+    // The item's name in the archive, when it isn't that on disk.
+    QString innerName = {};
+
+    // Packing fails soon after a stop is requested.
+    std::stop_token stop = {};
+};
+
 // What has become of packing or unpacking: true when all of it is done.
 struct ArchiveResult
 {
@@ -33,15 +47,11 @@ struct ArchiveResult
     QString refusedEntry;
 };
 
-// An entry with "..", an absolute name, a link or a device refuses the archive. Packing, too, fails soon after a stop is
-// requested. A failure leaves nothing behind.
+// An entry with "..", an absolute name, a link or a device refuses the archive. A failure leaves nothing behind.
 struct ZipHelper
 {
-    [[nodiscard]] static ArchiveResult compressItem(const QString &item, const QString &archive, const QString &password = {},
-                                                    int level = -1, const QString &innerName = {},
-                                                    const std::stop_token &stop = {});
-    [[nodiscard]] static ArchiveResult compressFolderContents(const QString &folder, const QString &archive,
-                                                              const QString &password = {}, int level = -1);
+    [[nodiscard]] static ArchiveResult compressItem(const QString &item, const QString &archive, const PackOptions & = {});
+    [[nodiscard]] static ArchiveResult compressFolderContents(const QString &folder, const QString &archive);
     [[nodiscard]] static ArchiveResult extractFiles(const QString &archive, const QString &folder, const QString &password = {},
                                                     ArchiveLimits = {});
 

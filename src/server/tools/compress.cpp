@@ -11,9 +11,6 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-static constexpr int defaultCompression = -1;
-static constexpr int noCompression = 0;
-
 Compress::Compress() : BuiltInTool("Compress", "Compress", TaskCategory::LongProcess) {}
 
 JobResult Compress::executeJobImpl(JobRun &run)
@@ -26,14 +23,15 @@ JobResult Compress::executeJobImpl(JobRun &run)
     }
     run.log().log(LogType::Progress, u"Compressing job '%1'"_s, name);
     const FlowObject element = run.element();
-    const QString password =
-        element.getFieldAsBool(XMLKey::USECOMPRESSPASSWORD) ? element.getFieldAsString(XMLKey::PASSWORD) : QString();
-    const int level = element.getFieldAsBool(XMLKey::COMPRESSLEVEL) ? defaultCompression : noCompression;
+    PackOptions options{.compresses = element.getFieldAsBool(XMLKey::COMPRESSLEVEL),
+                        .innerName = JobName::fileNameWithoutPrefix(name),
+                        .stop = run.stopToken()};
+    if (element.getFieldAsBool(XMLKey::USECOMPRESSPASSWORD))
+        options.password = element.getFieldAsString(XMLKey::PASSWORD);
     const QString archive = run.workFolder() + u"/packed.zip"_s; // The job's name may leave no room for a suffix.
     LogMessage record{LogType::Info, u"Job was compressed"_s};
     record.file = name + u".zip"_s;
-    const ArchiveResult packed =
-        ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name), run.stopToken());
+    const ArchiveResult packed = ZipHelper::compressItem(run.jobPath(), archive, options);
     if (run.stopToken().stop_requested())
         return JobResult::Suspend;
     if (packed.lacksSpace)

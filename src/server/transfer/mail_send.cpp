@@ -55,9 +55,8 @@ ArchiveResult attachJob(const JobRun &run, FileMailerSendParams &mail)
         mail.attachmentNames << name;
         return notPacked;
     }
-    constexpr int usualCompression = -1;
     const QString archive = run.workFolder() + u"/attachment.zip"_s;
-    const ArchiveResult packed = ZipHelper::compressItem(run.jobPath(), archive, {}, usualCompression, name, run.stopToken());
+    const ArchiveResult packed = ZipHelper::compressItem(run.jobPath(), archive, {.innerName = name, .stop = run.stopToken()});
     if (packed) {
         mail.attachmentPaths << archive;
         mail.attachmentNames << name + u".zip"_s;

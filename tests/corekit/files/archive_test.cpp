@@ -27,7 +27,7 @@ TEST(ZipHelper, WhatIsPackedComesOutAgain)
     writeFile(job + "/Bilder/ä.tif", "b");
     for (const QString &password : {QString(), u"geheim"_s}) {
         SCOPED_TRACE(qPrintable(password));
-        ASSERT_TRUE(ZipHelper::compressItem(job, archive, password));
+        ASSERT_TRUE(ZipHelper::compressItem(job, archive, {.password = password}));
         EXPECT_EQ(QProcess::execute("7z", {"t", "-bso0", "-p" + password, archive}), 0);
         const QString out = dir.filePath("out" + password);
         QDir().mkpath(out);
@@ -107,7 +107,7 @@ TEST(ZipHelper, NamesThatOnlyOtherSystemsCanHaveAreShortened)
     QTemporaryDir dir;
     writeFile(dir.filePath("a.txt"), "x");
     const QString russian = QString(180, u'\u0436') + ".pdf";
-    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("a.txt"), dir.filePath("a.zip"), {}, -1, russian));
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("a.txt"), dir.filePath("a.zip"), {.innerName = russian}));
     QDir().mkpath(dir.filePath("out"));
     ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
     const QString name = FileHandler::getFileList(dir.filePath("out")).value(0);

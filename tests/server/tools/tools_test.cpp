@@ -440,7 +440,7 @@ TEST_F(ToolFlow, UncompressSaysWhyItFails)
 {
     build("Uncompress", {{"Passwords", XMLValueProcessor::generateXMLValue("scriptexp", QStringList("geheim"))}});
     writeFile(server.root() + "/a.txt");
-    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/a.zip", "geheim"));
+    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/a.zip", {.password = "geheim"}));
     start();
     const QString message = dashboardItem().attribute("Message");
     EXPECT_TRUE(message.startsWith("The archive is protected")) << message;
@@ -453,7 +453,7 @@ TEST_F(ToolFlow, UncompressTakesThePasswordsFromAnExpression)
     const QString passwords = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("['old', job.getNameProper()]"));
     build("Uncompress", {{"Passwords", passwords}});
     writeFile(server.root() + "/a.txt");
-    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/geheim.zip", "geheim"));
+    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/geheim.zip", {.password = "geheim"}));
     start();
     expectResults({"a.txt"});
 }
