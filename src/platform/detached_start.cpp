@@ -19,7 +19,7 @@ namespace {
 class SpawnPlan
 {
 public:
-    explicit SpawnPlan(const QByteArray &folder)
+    SpawnPlan()
     {
         sigset_t none;
         sigset_t brokenPipe;
@@ -36,8 +36,6 @@ public:
                 posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDWR, 0);
         }
         posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-        if (!folder.isEmpty())
-            posix_spawn_file_actions_addchdir_np(&actions, folder);
     }
     ~SpawnPlan()
     {
@@ -76,8 +74,7 @@ pid_t spawnThroughHelper(const QByteArray &path, char *const *arguments, const S
 
 } // namespace
 
-std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, const QStringList &arguments,
-                                                       const QString &folder)
+std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, const QStringList &arguments)
 {
     const QByteArray path = QFile::encodeName(program.contains('/') ? program : QStandardPaths::findExecutable(program));
     QList<QByteArray> texts{path};
@@ -88,7 +85,7 @@ std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, c
         pointers.push_back(text.data());
     pointers.push_back(nullptr);
 
-    const pid_t pid = spawnThroughHelper(path, pointers.data(), SpawnPlan(QFile::encodeName(folder)));
+    const pid_t pid = spawnThroughHelper(path, pointers.data(), SpawnPlan());
     if (pid < 0)
         return std::nullopt;
     const ProcessRef process = of(pid);

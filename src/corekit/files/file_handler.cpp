@@ -502,13 +502,13 @@ QString FileHandler::findFileDepthFirst(const QString &folder, const QString &na
     return {};
 }
 
-QString FileHandler::splitOffSlashesFromPath(const QString &path, bool leading, bool trailing)
+QString FileHandler::splitOffSlashesFromPath(const QString &path)
 {
     qsizetype from = 0;
     qsizetype to = path.size();
-    while (leading && from < to && (path[from] == u'/' || path[from] == u'\\'))
+    while (from < to && (path[from] == u'/' || path[from] == u'\\'))
         ++from;
-    while (trailing && to > from && (path[to - 1] == u'/' || path[to - 1] == u'\\'))
+    while (to > from && (path[to - 1] == u'/' || path[to - 1] == u'\\'))
         --to;
     return path.mid(from, to - from);
 }

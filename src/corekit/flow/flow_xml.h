@@ -8,8 +8,7 @@ namespace ZECore {
 
 using ObjectList = std::vector<std::shared_ptr<ObjectData>>;
 
-// `fields` is the child that holds them: "Fields", in declarations "ElementFields" or "ConnectionFields".
-std::shared_ptr<ObjectData> readObject(const XmlNode &, const QString &fields = QStringLiteral("Fields"));
+std::shared_ptr<ObjectData> readObject(const XmlNode &);
 
 void writeObject(const ObjectData &, XmlNode &);
 

@@ -13,10 +13,7 @@ class SearchWidgetBase : public QLineEdit
     Q_OBJECT
 
 public:
-    static constexpr int usualHistoryLength = 7;
-
-    explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {}, int historyLength = usualHistoryLength,
-                              QWidget *parent = nullptr);
+    explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {});
 
     // Adds a checkable option. Changing it searches again.
     QAction *addOption(const QString &text, bool on);
@@ -45,7 +42,6 @@ private:
     void remember();
 
     QString m_historyKey;
-    int m_historyLength;
     QMenu *m_menu;
     QList<QAction *> m_options;
     QTimer *m_pause;
