@@ -88,7 +88,7 @@ bool waitForData()
            waitWhile(OstrelSettings::rootInUse, u"Waiting for another server that works on the data in this folder: %1"_s) &&
            waitWhile(findUnreadableSettings, unreadable) && waitWhile(findUnreadableFolder, unreadable) &&
            waitWhile(OstrelSettings::fullRoot, u"Waiting until the disk takes files, in the folder with the data: %1"_s) &&
-           waitWhile(findUnwritableFolder, u"Waiting until this folder can be written: %1"_s);
+           waitWhile(findUnwritablePlace, u"Waiting until this can be written: %1"_s);
 }
 
 // While TZ is unset, the C library checks /etc/localtime each time that it is asked for the local time. The programs that we

@@ -7,6 +7,7 @@
 #include "platform/settings_store.h"
 #include "server/settings/ostrel_settings.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSettings>
@@ -50,14 +51,19 @@ QString findUnreadableFolder()
     return isMissing(tickets) ? QString() : ZECore::TicketStore::findUnreadableFolder(tickets);
 }
 
-QString findUnwritableFolder()
+QString findUnwritablePlace()
 {
     const QString settings = OstrelSettings::findFolder();
     if (settings.isEmpty())
         return {};
     for (const QString &folder : {settings, QFileInfo(settings).path() + u"/logs"_s}) {
-        if (!isMissing(folder) && ::faccessat(AT_FDCWD, QFile::encodeName(folder), W_OK, AT_EACCESS) != 0)
-            return folder;
+        QStringList places{folder};
+        for (const QString &database : QDir(folder).entryList({u"*.db"_s, u"*.db-*"_s}, QDir::Files))
+            places << folder + u'/' + database;
+        for (const QString &place : std::as_const(places)) {
+            if (!isMissing(place) && ::faccessat(AT_FDCWD, QFile::encodeName(place), W_OK, AT_EACCESS) != 0)
+                return place;
+        }
     }
     return {};
 }

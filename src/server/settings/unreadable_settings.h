@@ -10,6 +10,6 @@ QString findUnreadableSettings();
 // start succeeds.
 QString findUnreadableFolder();
 
-// The first folder that is there but takes no files, of those without which no start succeeds: with the settings and with the
-// logs. They may be owned by somebody else since they were put back from a backup.
-QString findUnwritableFolder();
+// The first folder or database that is there but can't be written, of those without which no start succeeds: with the settings and
+// with the logs. They may be owned by somebody else since they were put back from a backup.
+QString findUnwritablePlace();

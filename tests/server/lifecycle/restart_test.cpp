@@ -88,21 +88,23 @@ TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
     EXPECT_TRUE(waitFor([&] { return server.answers(); })) << "its port stands in the settings";
 }
 
-TEST_F(Restart, TicketsAndFlowsThatCannotBeListedAreWaitedFor)
+TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
 {
     maker.connect(maker.folder("In", in), maker.folder("Out", out));
     ASSERT_TRUE(maker.save(server.dataFolder("flows")));
     server.reactivate("1");
     write("a.txt");
-    const QStringList folders{server.dataFolder("tickets/1A"), server.dataFolder("flows")};
-    const QFile::Permissions usual = QFile::permissions(folders[0]);
-    for (const QString &folder : folders)
-        ASSERT_TRUE(QFile::setPermissions(folder, {}));
+    const QString users = server.dataFolder("settings") + "/users.db";
+    writeFile(users, {});
+    const QStringList places{server.dataFolder("tickets/1A"), server.dataFolder("flows"), users};
+    const QFile::Permissions usual = QFile::permissions(places[0]);
+    for (const QString &place : places)
+        ASSERT_TRUE(QFile::setPermissions(place, {}));
     server.obeyFilePermissions();
     ASSERT_TRUE(server.start());
-    for (const QString &folder : folders) {
+    for (const QString &place : places) {
         std::this_thread::sleep_for(1s); // A server that waits does nothing that could be awaited.
-        ASSERT_TRUE(QFile::setPermissions(folder, usual));
+        ASSERT_TRUE(QFile::setPermissions(place, usual));
     }
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
 }
