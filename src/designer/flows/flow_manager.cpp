@@ -103,20 +103,39 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         co_return false;
     if (merged->isStored && !server.isEmpty())
         writeDesignerSetting(serverKey, server);
-    QMap<QString, ZECore::FlowPtr> unsaved; // the disk has not taken them yet
-    for (const QString &id : std::as_const(m_unsaved))
-        if (const FlowView *view = flow(id))
-            unsaved[id] = view->flow();
     QStringList shownIds;
     for (const FlowView *view : m_shown.flows())
         shownIds << view->flowId();
     m_shown.show({});
+    replaceFlows(merged->flows, edited);
+    rememberEdits();
+    m_follow->start();
+    saveAgain();
+    co_await followDataRoot();
+    QList<FlowView *> shown;
+    for (const QString &id : std::as_const(shownIds))
+        if (FlowView *view = flow(id))
+            shown << view;
+    m_shown.show(shown);
+    reportMerge(*merged);
+    emit statesInDoubt(flowIds());
+    emit flowsChanged();
+    emit pointsChanged();
+    co_return true;
+}
+
+void FlowManager::replaceFlows(const QList<StoredFlow> &flows, const QVariantMap &edited)
+{
+    QMap<QString, ZECore::FlowPtr> unsaved; // the disk has not taken them yet
+    for (const QString &id : std::as_const(m_unsaved))
+        if (const FlowView *view = flow(id))
+            unsaved[id] = view->flow();
     m_flows.clear();
     m_edited.clear();
     m_agreed.clear();
     // When its data have moved, the server has changed all flows itself.
     const bool isMoved = serverDataRoot() != readDesignerSetting(dataRootKey).toString();
-    for (const StoredFlow &stored : merged->flows) {
+    for (const StoredFlow &stored : flows) {
         const QString id = stored.flow->getId();
         add({stored.path, unsaved.value(id, stored.flow)});
         m_agreed[id] = QtFuture::makeReadyFuture(stored.serverVersion);
@@ -127,29 +146,25 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         if (!isMoved)
             m_agreed[id] = QtFuture::makeReadyFuture(edited.value(id).toByteArray());
     }
-    rememberEdits();
-    m_follow->start();
-    saveAgain();
-    co_await followDataRoot();
-    QList<FlowView *> shown;
-    for (const QString &id : std::as_const(shownIds))
-        if (FlowView *view = flow(id))
-            shown << view;
-    m_shown.show(shown);
-    if (!merged->setAside.isEmpty()) {
+}
+
+// Tells what has not gone well, and sends the mended flows to the server.
+void FlowManager::reportMerge(const MergeResult &merged)
+{
+    if (!merged.setAside.isEmpty()) {
         beginImportAtKeptFlows();
         tell(
             tr("Failed to load flow"),
             tr("These flows could not be read, or the server does not know them. They are kept in '%1'; packages can be imported "
                "from there.")
                 .arg(m_store.backupFolder()),
-            merged->setAside);
+            merged.setAside);
     }
-    if (!merged->isStored)
+    if (!merged.isStored)
         tell(tr("Flow not saved"), tr("The flows cannot be written to the disk. You can go on working; changes are kept, and "
                                       "written as soon as it works again."));
     QStringList mended;
-    for (const QString &id : merged->repaired) {
+    for (const QString &id : merged.repaired) {
         FlowView *view = flow(id);
         if (!view)
             continue;
@@ -162,10 +177,6 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
              tr("A corrupt flow definition has been encountered. Some flow objects have been removed from the flow.") +
                  u"\n\n"_s + tr("The flows as they were are kept in '%1'.").arg(m_store.backupFolder()),
              mended);
-    emit statesInDoubt(flowIds());
-    emit flowsChanged();
-    emit pointsChanged();
-    co_return true;
 }
 
 // When its data move, the server corrects the paths in its own flows. A flow with edits that it has not seen is corrected here.

@@ -133,6 +133,9 @@ signals:
     void pointsChanged();
 
 private:
+    // `edited` is what rememberedEdits() has answered before the flows were read.
+    void replaceFlows(const QList<StoredFlow> &flows, const QVariantMap &edited);
+    void reportMerge(const MergeResult &merged);
     FlowView &add(const StoredFlow &stored);
     FlowView &take(const std::shared_ptr<ZECore::Flow> &flow, FlowMaker maker);
 
@@ -159,6 +162,9 @@ private:
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before, QFuture<void> earlier);
     QFuture<QStringList> settle(QStringList ids);
+
+    // Stores the other version for an import. False when both stay.
+    QFuture<bool> keepVersion(QString id, bool isOurs);
     QFuture<void> restoreName(QString id, QString name);
 
     FlowStore &m_store;

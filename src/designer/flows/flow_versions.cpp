@@ -328,34 +328,44 @@ QFuture<QStringList> FlowManager::settle(QStringList ids)
     question.standard = 2;
     enum { Mine, Theirs };
     const auto answer = co_await GuiLib::ask(question);
-    for (const QString &id : disputed) {
-        const auto xml = co_await m_connection.getFlowById(id);
-        const auto read = co_await GuiLib::inBackground(readFlow, xml);
-        const auto there = read.value_or(nullptr);
-        if (!there || !flow(id) || (answer != Mine && answer != Theirs)) {
-            ids.removeAll(id);
-            continue;
-        }
-        // An edit from now on would be in neither version.
-        const ZECore::Lease handedOver = flow(id)->handOver();
-        const QList<ZECore::FlowPtr> other{answer == Mine ? there : flow(id)->flow()};
-        const auto stored = co_await m_store.keepPackages(other);
-        beginImportAtKeptFlows();
-        FlowView *view = flow(id);
-        if (!view) {
-            ids.removeAll(id);
-        } else if (stored.value_or(QStringList()).value(0).isEmpty()) {
-            ids.removeAll(id);
-            GuiLib::tell(question.title, tr("The other version of '%1' cannot be stored, so both stay.").arg(view->flowName()));
-        } else if (answer == Theirs) {
-            replaceVersion(*view, there);
-        } else {
-            m_agreed[id] = GuiLib::inBackground(versionOfFlow, ZECore::FlowPtr(there));
-            co_await m_agreed.value(id);
-            rememberEdits();
-        }
+    if (answer != Mine && answer != Theirs) {
+        ids.removeIf([&](const QString &id) { return disputed.contains(id); });
+        co_return ids;
     }
+    for (const QString &id : disputed)
+        if (const auto isSettled = co_await keepVersion(id, answer == Mine); isSettled != Reply::Yes)
+            ids.removeAll(id);
     co_return ids;
+}
+
+QFuture<bool> FlowManager::keepVersion(QString id, bool isOurs)
+{
+    const auto xml = co_await m_connection.getFlowById(id);
+    const auto read = co_await GuiLib::inBackground(readFlow, xml);
+    const auto there = read.value_or(nullptr);
+    if (!there || !flow(id))
+        co_return false;
+    // An edit from now on would be in neither version.
+    const ZECore::Lease handedOver = flow(id)->handOver();
+    const QList<ZECore::FlowPtr> other{isOurs ? there : flow(id)->flow()};
+    const auto stored = co_await m_store.keepPackages(other);
+    beginImportAtKeptFlows();
+    FlowView *view = flow(id);
+    if (!view)
+        co_return false;
+    if (stored.value_or(QStringList()).value(0).isEmpty()) {
+        GuiLib::tell(tr("Flow changed by another designer"),
+                     tr("The other version of '%1' cannot be stored, so both stay.").arg(view->flowName()));
+        co_return false;
+    }
+    if (!isOurs) {
+        replaceVersion(*view, there);
+        co_return true;
+    }
+    m_agreed[id] = GuiLib::inBackground(versionOfFlow, ZECore::FlowPtr(there));
+    co_await m_agreed.value(id);
+    rememberEdits();
+    co_return true;
 }
 
 } // namespace Pictora
