@@ -690,6 +690,17 @@ TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
     EXPECT_TRUE(manager->waiting.first().isHeld());
 }
 
+// Otherwise the job would wait there until the folder is scanned, which happens every 100 seconds.
+TEST_F(JobOutcomes, TheNextFolderIsToldOfWhatATimerHasMade)
+{
+    QStringList told;
+    FileManager::instance().setArrivalListener([&](const QString &path) { told << folderOf(path); });
+    const Lease forgetsListener([] { FileManager::instance().setArrivalListener({}); });
+    fireTimer("const made = s.createNewJob(), path = made.createPathWithName('new.txt'); File.write(path, 'N');"
+              "made.sendToSingle(path)");
+    EXPECT_EQ(told, QStringList{path("out")});
+}
+
 // The next tick can copy the jobs that wait once more.
 TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
 {

@@ -329,10 +329,14 @@ struct CallEnd
         m_files.accept();
         for (CallJob *job : jobs)
             job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
-        // Nobody scans the waiting folder.
-        for (const IJT &ticket : step.tickets())
+        // Nobody scans the waiting folder. Other folders are told by the claims of the jobs, and a new one has none.
+        const bool areNew = std::ranges::all_of(jobs, &CallJob::isNew);
+        for (const IJT &ticket : step.tickets()) {
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
                 manager.jobWaits(ticket);
+            else if (areNew)
+                ZECore::FileManager::instance().tellArrivals({ticket.getActiveFileName()});
+        }
         return true;
     }
 
