@@ -156,26 +156,25 @@ QList<LogRecord> LogDatabase::recordsAfter(const QDateTime &after, RecFlags flag
 
 int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
 {
-    const bool isWholeLog = jobId.isEmpty();
-    const char *sql = nullptr;
+    const QByteArray records = jobId.isEmpty() ? "FROM logmessages" : "FROM logmessages WHERE ticket=?";
+    QByteArray sql;
     switch (kind) {
     case LogManager::Info::Count:
-        sql = isWholeLog ? "SELECT count(*) FROM logmessages" : "SELECT count(*) FROM logmessages WHERE ticket=?";
+        sql = "SELECT count(*) " + records;
         break;
     case LogManager::Info::Exists:
-        sql = isWholeLog ? "SELECT EXISTS(SELECT 1 FROM logmessages)" : "SELECT EXISTS(SELECT 1 FROM logmessages WHERE ticket=?)";
+        sql = "SELECT EXISTS(SELECT 1 " + records + ')';
         break;
     case LogManager::Info::LowestId:
-        sql = isWholeLog ? "SELECT min(id) FROM logmessages" : "SELECT min(id) FROM logmessages WHERE ticket=?";
+        sql = "SELECT min(id) " + records;
         break;
     case LogManager::Info::HighestId:
-        sql = isWholeLog ? "SELECT max(id) FROM logmessages" : "SELECT max(id) FROM logmessages WHERE ticket=?";
+        sql = "SELECT max(id) " + records;
         break;
     }
     int answer = 0;
-    if (sql)
-        m_reader.exec(sql, isWholeLog ? QVariantList() : QVariantList{jobId},
-                      [&](const QVariantList &row) { answer = row[0].toInt(); });
+    m_reader.exec(sql, jobId.isEmpty() ? QVariantList() : QVariantList{jobId},
+                  [&](const QVariantList &row) { answer = row[0].toInt(); });
     return answer;
 }
 
