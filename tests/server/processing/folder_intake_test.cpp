@@ -21,11 +21,6 @@ using namespace ZECore;
 
 namespace {
 
-void set(FlowObject object, const char *field, const QString &value)
-{
-    object.createField(QLatin1String(field)).setValue(value);
-}
-
 class FolderIntake : public testing::Test
 {
 protected:
@@ -36,7 +31,7 @@ protected:
     void start(FlowMaker &maker, const FlowObject &from)
     {
         FlowObject last = maker.folder("Out", out());
-        set(last, "StripUnikName", "Yes");
+        setFields(last, {{"StripUnikName", "Yes"}});
         maker.connect(from, last);
         ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
         m_server.reactivate("1");
@@ -105,9 +100,9 @@ TEST_F(FolderIntake, OriginalsStayAndAreTakenAgainOnlyWhenTheyChange)
 {
     FlowMaker maker("1", "Originals");
     const FlowObject folder = maker.folder("In", in());
-    set(folder, "LeaveOriginals", "Yes");
-    set(folder, "InjectedPath", m_server.root() + "/hidden");
-    set(folder, "LeaveOriginalsListPathExported", m_server.root() + "/lists/1/leaveOriginalsList.xml");
+    setFields(folder, {{"LeaveOriginals", "Yes"},
+                       {"InjectedPath", m_server.root() + "/hidden"},
+                       {"LeaveOriginalsListPathExported", m_server.root() + "/lists/1/leaveOriginalsList.xml"}});
     writeFile(in() + "/a.txt", "one");
     start(maker, folder);
     EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/a.txt") == "one"; }));
@@ -154,12 +149,11 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
 {
     FlowMaker maker("1", "Hierarchy");
     const FlowObject hierarchy = maker.element("SubmitHierarchy", "Clients", in());
-    set(hierarchy, "SubfolderLevels", "2");
-    set(hierarchy, "IncludeSubfolderLevels", "2");
+    setFields(hierarchy, {{"SubfolderLevels", "2"}, {"IncludeSubfolderLevels", "2"}});
     const FlowObject middle = maker.folder("Middle", m_server.root() + "/middle");
     maker.connect(hierarchy, middle);
     const FlowObject archive = maker.element("ArchiveHierarchy", "Archive", m_server.root() + "/archive");
-    set(archive, "SubfolderLevels", "0");
+    setFields(archive, {{"SubfolderLevels", "0"}});
     maker.connect(middle, archive);
     maker.connect(maker.folder("Direct", m_server.root() + "/direct"), archive);
     writeFile(in() + "/Acme/ads/a.pdf", "a");
@@ -181,9 +175,8 @@ TEST_F(FolderIntake, AJobCarriesTheMailEntriesOfAllFoldersAboveIt)
 {
     FlowMaker maker("1", "Hierarchy");
     const FlowObject hierarchy = maker.element("SubmitHierarchy", "Clients", in());
-    set(hierarchy, "SubfolderLevels", "1");
     const QList<EmailInfo> mails{{{"everybody@x"}, {}, false, "in"}, {{"acme@x"}, {}, false, "Acme"}};
-    set(hierarchy, "EmailInfo", XMLValueProcessor::generateXMLValue("mapeinfoedit", mails));
+    setFields(hierarchy, {{"SubfolderLevels", "1"}, {"EmailInfo", XMLValueProcessor::generateXMLValue("mapeinfoedit", mails)}});
     writeFile(in() + "/Acme/a.pdf");
     start(maker, hierarchy);
     ASSERT_TRUE(waitFor([&] { return arrived() == QStringList{"a.pdf"}; }));
@@ -215,14 +208,14 @@ TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
     const FlowObject first = maker.folder("In", in());
     const FlowObject last = maker.folder("Out", out());
     const FlowObject connection = maker.connect(first, last);
-    set(connection, "Hold", "Yes");
+    setFields(connection, {{"Hold", "Yes"}});
     writeFile(in() + "/a.txt", "held");
     ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
     m_server.reactivate("1");
     ASSERT_TRUE(m_server.start());
     EXPECT_FALSE(waitFor([&] { return !arrived().isEmpty(); }, std::chrono::seconds(4)));
     m_server.kill();
-    set(connection, "Hold", "No");
+    setFields(connection, {{"Hold", "No"}});
     ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return arrived().size() == 1; }));
