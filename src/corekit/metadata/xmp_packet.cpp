@@ -1,6 +1,8 @@
 #include "corekit/metadata/xmp_packet.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/metadata/embedded_xmp.h"
+#include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/packet_languages.h"
 #include "corekit/metadata/packet_prefixes.h"
 #include "corekit/metadata/picture_tags.h"
@@ -227,6 +229,13 @@ bool isWebpWithoutExtendedHeader(const QString &path)
     return head.startsWith("RIFF") && head.mid(8, 4) == "WEBP" && !head.endsWith("VP8X");
 }
 
+// Returns nothing for files of other kinds.
+std::optional<QByteArray> packetOfDocument(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) && beginsAsPdf(file) ? std::optional(readXmpPacket(path)) : std::nullopt;
+}
+
 bool holdsAllTags(const PictureTags &after, const PictureTags &before)
 {
     const auto hasTexts = [&](int number) { return after.iptc[number].size() >= before.iptc[number].size(); };
@@ -284,11 +293,16 @@ bool XmpPacket::writeInto(const QString &path) const
 
 bool XmpPacket::replacePacketOf(const QString &path) const
 {
+    const std::optional<QByteArray> packet = packetOfDocument(path);
     const auto lock = lockLibrary();
     const QByteArray bytes = serialize(m_xmp.get());
     if (bytes.isEmpty())
         return false;
     const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_FORUPDATE), xmp_files_free);
+    // The pictures in a PDF file have packets of their own. The library may take one of them for that of the document.
+    const XmpText taken;
+    if (packet && !(xmp_files_get_xmp_xmpstring(file.get(), taken, nullptr) && packet->contains(taken.bytes().trimmed())))
+        return false;
     return file && xmp_files_can_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
            xmp_files_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
            xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);

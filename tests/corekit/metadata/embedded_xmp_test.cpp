@@ -104,6 +104,33 @@ TEST(EmbeddedXmp, PacketsOfPdfFilesMayHaveWideLetters)
     }
 }
 
+TEST(EmbeddedXmp, NoPictureInAPdfGetsThePacketOfTheDocument)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(u"a.pdf"_s);
+    const auto stream = [](int number, const QByteArray &day) {
+        const QByteArray packet =
+            "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x='adobe:ns:meta/'>"
+            "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+            "xmlns:xmp='http://ns.adobe.com/xap/1.0/' xmp:MetadataDate='2027-01-" +
+            day + "'/></rdf:RDF></x:xmpmeta>" + QByteArray(2000, ' ') + "<?xpacket end='w'?>";
+        return QByteArray::number(number) + " 0 obj <</Type/Metadata/Subtype/XML/Length " + QByteArray::number(packet.size()) +
+               ">> stream\n" + packet + "\nendstream endobj\n";
+    };
+    const auto write = [&](const QByteArray &dayOfPicture) {
+        writeFile(file, QByteArray(twoPagePdf)
+                            .replace("/Pages 2 0 R", "/Pages 2 0 R/Metadata 5 0 R")
+                            .replace("trailer", stream(5, "02") + stream(6, dayOfPicture) + "trailer"));
+        XmpPacket packet(readXmpPacket(file));
+        EXPECT_TRUE(packet.setText(u"xmp:Label"_s, nullptr, u"checked"_s));
+        const bool isWritten = packet.writeInto(file);
+        EXPECT_EQ(XmpPacket(readXmpPacket(file)).texts(u"xmp:Label"_s).size(), isWritten);
+        return isWritten;
+    };
+    EXPECT_TRUE(write("01"));
+    EXPECT_FALSE(write("03"));
+}
+
 // Whoever may write in a hot folder can do that.
 TEST(EmbeddedXmp, ReadsOnWhileSomebodySwapsTheFileWithAPipe)
 {
