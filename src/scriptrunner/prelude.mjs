@@ -84,7 +84,7 @@ export default function (session, global, classes, handleName) {
         exec(text) {
             const found = exec.call(this, text);
             if (!found && !this[isReadable])
-                this[isReadable] = copyOf(this);
+                Reflect.set(this, isReadable, copyOf(this)); // which passes over a frozen pattern
             return found;
         },
         test(text) { return this.exec(text) !== null; }

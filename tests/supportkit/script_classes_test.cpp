@@ -172,9 +172,10 @@ TEST_F(ScriptClasses, WorkTogether)
     expectBoth("const errors = [pattern => pattern.test('ab'), pattern => 'ab'.search(pattern)].map(\n"
                "f => { try { return f(/(?<=a)b/); } catch (e) { return e.name; } });\n"
                "return ['1234567'.replace(/\\B(?=(\\d{3})+$)/g, '.'), 'OneTwo'.split(/(?=[A-Z])/), 'a, b'.split(/,\\s*/),\n"
-               "['b1', 'a2', 'b3', 'a4', undefined, 'b5'].sort((x, y) => x[0] > y[0]), errors].join()",
-               "test = \"1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError\"",
-               "1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError");
+               "['b1', 'a2', 'b3', 'a4', undefined, 'b5'].sort((x, y) => x[0] > y[0]), errors,\n"
+               "Object.freeze(/c/).test('ab')].join()",
+               "test = \"1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError,false\"",
+               "1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError,false");
     expectBoth(
         "s.setGlobalData('shop', 'n', '7'); return s.getGlobalData('shop', 'n') + s.getGlobalData('shop', 'm')",
         "s.setGlobalData \"shop\", \"n\", \"7\"\ntest = s.getGlobalData(\"shop\", \"n\") & s.getGlobalData(\"shop\", \"m\")",
