@@ -46,7 +46,9 @@ bool TlsSetUp::load()
     QString error;
     m_context = readFiles(error);
     if (!m_context)
-        tellAdministrator({LogType::Error, u"Failed to initialize SSL, so no client is served. Correct this and restart the server: %1"_s, error});
+        tellAdministrator({LogType::Error,
+                           u"Failed to initialize SSL, so no client is served. Correct this and restart the server: %1"_s,
+                           error});
     return m_context != nullptr;
 }
 

@@ -7,7 +7,6 @@
 #include "platform/settings_store.h"
 #include "server/settings/ostrel_settings.h"
 
-#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSettings>
@@ -56,14 +55,15 @@ QString findUnwritablePlace()
     const QString settings = OstrelSettings::findFolder();
     if (settings.isEmpty())
         return {};
-    for (const QString &folder : {settings, QFileInfo(settings).path() + u"/logs"_s}) {
-        QStringList places{folder};
-        for (const QString &database : QDir(folder).entryList({u"*.db"_s, u"*.db-*"_s}, QDir::Files))
-            places << folder + u'/' + database;
-        for (const QString &place : std::as_const(places)) {
-            if (!isMissing(place) && ::faccessat(AT_FDCWD, QFile::encodeName(place), W_OK, AT_EACCESS) != 0)
-                return place;
-        }
+    const QString logs = QFileInfo(settings).path() + u"/logs"_s;
+    QStringList places{settings, logs};
+    // Only our own: root may have put a copy beside them.
+    for (const QString &database :
+         {settings + u"/users.db"_s, settings + u"/jobs.db"_s, settings + u"/delivered jobs.db"_s, logs + u"/logmessages.db"_s})
+        places << database << database + u"-wal"_s << database + u"-shm"_s;
+    for (const QString &place : std::as_const(places)) {
+        if (!isMissing(place) && ::faccessat(AT_FDCWD, QFile::encodeName(place), W_OK, AT_EACCESS) != 0)
+            return place;
     }
     return {};
 }

@@ -96,6 +96,9 @@ TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
     write("a.txt");
     const QString users = server.dataFolder("settings") + "/users.db";
     writeFile(users, {});
+    const QString copy = server.dataFolder("settings") + "/users of May.db";
+    writeFile(copy, {});
+    ASSERT_TRUE(QFile::setPermissions(copy, {})) << "nobody waits for this one";
     const QStringList places{server.dataFolder("tickets/1A"), server.dataFolder("flows"), users};
     const QFile::Permissions usual = QFile::permissions(places[0]);
     for (const QString &place : places)
