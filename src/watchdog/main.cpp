@@ -53,8 +53,11 @@ int watch()
 {
     const bool asService = platform::startedAsService();
     if (!platform::isOurInstallation()) {
-        std::fprintf(stderr, "%s. Start the service instead, or set NEVARO_ROOT to a folder for an installation of your own.\n",
-                     qUtf8Printable(platform::whoseInstallation()));
+        // Data that were put back from a backup may still belong to somebody else.
+        const QString remedy =
+            asService ? u"Give it to the service, with \"chown -R nevaro:nevaro %1\"."_s.arg(platform::machineFolder())
+                      : u"Start the service instead, or set NEVARO_ROOT to a folder for an installation of your own."_s;
+        std::fprintf(stderr, "%s. %s\n", qUtf8Printable(platform::whoseInstallation()), qUtf8Printable(remedy));
         return EXIT_FAILURE;
     }
     if (!platform::canHoldSockets()) {

@@ -16,6 +16,9 @@
 
 #include <csignal>
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 // The real program watches a stand-in, in an installation and a program folder of their own.
 class WatchdogTest : public testing::Test
 {
@@ -232,6 +235,22 @@ TEST_F(WatchdogTest, TellsAboutItselfAndRefusesWhatItDoesNotKnow)
     for (const auto &[arguments, exitCode] : cases)
         EXPECT_EQ(exitCodeOf(arguments, "untouched"), exitCode) << qPrintable(arguments.join(' '));
     EXPECT_FALSE(QFileInfo::exists(m_root.filePath("untouched")));
+}
+
+TEST_F(WatchdogTest, TellsTheServiceHowToGetItsDataBack)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can start it as somebody else.";
+    ASSERT_EQ(::chmod(QFile::encodeName(m_root.path()), 0755), 0);
+    QProcessEnvironment environment = m_watchdog.processEnvironment();
+    environment.insert("NOTIFY_SOCKET", "/nowhere");
+    m_watchdog.setProcessEnvironment(environment);
+    constexpr uid_t nobody = 65534;
+    m_watchdog.setChildProcessModifier([] { [[maybe_unused]] const int done = ::setuid(nobody); });
+    start();
+    EXPECT_TRUE(m_watchdog.waitForFinished());
+    const QByteArray errors = m_watchdog.readAllStandardError();
+    EXPECT_TRUE(errors.contains("chown -R nevaro:nevaro " + QFile::encodeName(m_root.filePath("machine")))) << errors.constData();
 }
 
 TEST_F(WatchdogTest, SaysNothingAboutALocaleWithoutUtf8)
