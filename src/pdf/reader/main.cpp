@@ -34,10 +34,11 @@ static bool printUnit(const GADoc &document)
     constexpr int deepestTree = 50;
     GAObject node = document.GetRoot().Get(kNamePages);
     for (int depth = 0; depth < deepestTree && node.IsDict(); ++depth) {
-        const std::vector<GADict> kids = GetDicts(GADict(node).Get(kNameKids));
-        if (kids.empty())
+        const GAObject kids = GADict(node).Get(kNameKids);
+        const GAObject first = kids.IsArray() ? GAArray(kids).Get(0) : GAObject();
+        if (!first.IsDict())
             break;
-        node = kids.front();
+        node = first;
     }
     const auto unit = node.IsDict() ? FindNumber(GADict(node), GNameAtom("UserUnit")) : std::nullopt;
     return print(std::to_string(unit.value_or(1)));
