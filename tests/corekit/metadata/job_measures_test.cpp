@@ -44,8 +44,8 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
         EXPECT_EQ(QImage::fromData(measures.thumbnail).size(), QSize(32, 64)) << turned;
     }
 
-    // A banner of five meters, in units of ten points. Its second page can't be read, and need not be: a personalised job may have
-    // hundreds of thousands.
+    // A banner of five meters, in units of ten points. Its second page can't be read, and need not be: a personalised job may
+    // have hundreds of thousands.
     const QByteArray secondPage = "4 0 obj <<";
     writeFile(root.filePath(u"banner.pdf"_s),
               QByteArray(twoPagePdf).replace("/Type/Page/", "/Type/Page/UserUnit 10/").replace(secondPage, secondPage + "/A["));
