@@ -262,14 +262,15 @@ void Dispatcher::runJob(const Active &active)
     const std::optional<JobResult> result = execute(run, *active.tool);
     if (!result)
         return getInLineAgain(run);
-    if (*result == JobResult::Finalize || (*result == JobResult::Hold && !run.hasProblem()))
-        ElementProblems::instance().noteSuccess(run.flow().getId(), run.elementId());
-    if (*result == JobResult::Hold && run.hasProblem())
+    const bool isTriedAgain = *result == JobResult::Hold && run.hasProblem();
+    if (isTriedAgain)
         ElementProblems::instance().keepFailedTry(run.ticket().getJobId(), run.log().shared_from_this());
+    else if (*result == JobResult::Finalize || *result == JobResult::Hold)
+        ElementProblems::instance().noteSuccess(run.flow().getId(), run.elementId());
     const bool isClosed = active.tool->finalizeJobExecution(run, *result);
     ended(run);
     if (isClosed) // Otherwise closeOverdueRuns() has given up on it.
-        run.log().log(LogType::Finished, u"Job was finished"_s);
+        run.log().log(LogType::Finished, isTriedAgain ? u"Job waits to be tried again"_s : u"Job was finished"_s);
 }
 
 // A job whose share is away waits for it. One whose file is gone waits no more, unless it has only another place by now. Should

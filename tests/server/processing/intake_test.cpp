@@ -333,36 +333,56 @@ TEST_F(Intake, AHoldAlsoStopsJobsThatWaitForTheirTurnOrAreTriedAgain)
     EXPECT_TRUE(takeRun("Compress") && takeRun("Compress"));
 }
 
+namespace {
+// Holds its jobs until it can work, and then tells nothing of them.
+class LicensedTool : public BuiltInTool
+{
+public:
+    LicensedTool() : BuiltInTool("Compress", "Compress", TaskCategory::Internal) {}
+    std::atomic<bool> hasLicence = false;
+
+protected:
+    JobResult executeJobImpl(JobRun &run) override
+    {
+        return hasLicence ? JobResult::Finalize : logAndHold(run, "There is no licence");
+    }
+};
+} // namespace
+
 // Thousands of jobs before a server or share that is away would fill the log with each retry.
 TEST_F(Intake, AJobThatWaitsTellsItsReasonOnceAndAgainToWhoeverAsksForARetry)
 {
     LogManager &log = LogManager::instance();
     ASSERT_NE(log.setDatabaseFiles(m_root.path()), LogManager::Opened::Failed);
+    const auto records = [&](RecFlags kind) { return log.getLogRecords(QDateTime(), kind); };
+    const auto tool = std::make_shared<LicensedTool>();
     ToolRegistry tools;
-    tools.addBuiltIn("Arrival", std::make_shared<ActionArrival>(m_queue));
-    tools.addBuiltIn("Folder", std::make_shared<ActionMove>());
-    m_maker.connect(m_in, m_out);
+    tools.addBuiltIn("Compress", tool);
+    const FlowObject element = m_maker.element("Compress", "Zip");
+    m_maker.connect(m_in, element);
     start();
-    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     writeFile(path("in/a.pdf"));
-    scan(m_inFolder);
+    passThrough();
+    m_queue.offerAgain();
     Dispatcher dispatcher(m_queue, tools, m_settings);
     dispatcher.start();
     ElementProblems &problems = ElementProblems::instance();
     const auto waits = [&] { return !problems.all().isEmpty(); };
     for (int tries = 0; tries < 3; ++tries) {
         ASSERT_TRUE(waitFor(waits));
-        const ElementProblem problem = problems.all().first();
-        problems.remove(problem.flowId, problem.elementId, problem.jobPath);
-        m_queue.retryIJTs(problem.flowId, problem.elementId);
+        problems.remove("1", element.getId(), problems.all().first().jobPath);
+        m_queue.retryIJTs("1", element.getId());
     }
     ASSERT_TRUE(waitFor(waits));
-    EXPECT_EQ(log.getLogRecords(QDateTime(), RecError).size(), 1);
+    EXPECT_EQ(records(RecError).size(), 1);
     problems.setRetriers(&m_queue, nullptr);
     EXPECT_TRUE(problems.retry("Process_" + problems.all().first().key()));
     problems.setRetriers(nullptr, nullptr);
     EXPECT_TRUE(waitFor(waits));
-    EXPECT_EQ(log.getLogRecords(QDateTime(), RecError).size(), 2);
+    EXPECT_EQ(records(RecError).size(), 2);
+    tool->hasLicence = true;
+    m_queue.retryIJTs("1", element.getId());
+    EXPECT_TRUE(waitFor([&] { return records(RecEnd).last().operation == "Job was finished"; }));
     dispatcher.stop();
     problems.resetFlow("1");
     LogManager::finalize();
