@@ -228,7 +228,9 @@ bool removeService(const QString &name, QString &error)
 {
     QFile unit(unitPath(name));
     if (!unit.exists()) {
-        error = QString("There is no service \"%1\"").arg(name);
+        error =
+            QString(forTheMachine() ? "There is no service \"%1\"" : "You have no service \"%1\". For the machine's, use sudo")
+                .arg(name);
         return false;
     }
     if (!callServiceManager({"disable", "--now", unitName(name)}, error))

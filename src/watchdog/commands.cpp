@@ -42,9 +42,12 @@ bool askWatchdogToQuit()
     return old.pid > 0 && ::kill(pid_t(old.pid), SIGTERM) == 0;
 }
 
-// The server may run without a watchdog. The next one repeats the jobs that it had in work.
+// The server may run without a watchdog. The next one repeats the jobs that it had in work. A member of the service's group who
+// has forgotten `sudo` ends nothing.
 bool endProcesses()
 {
+    if (!platform::isOurInstallation())
+        return false;
     const ProcessRef server = runningServer();
     if (!askWatchdogToQuit() && server.pid > 0)
         ::kill(pid_t(server.pid), SIGTERM);

@@ -19,6 +19,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+constexpr uid_t nobody = 65534;
+
 // The real program watches a stand-in, in an installation and a program folder of their own.
 class WatchdogTest : public testing::Test
 {
@@ -245,12 +247,30 @@ TEST_F(WatchdogTest, TellsTheServiceHowToGetItsDataBack)
     QProcessEnvironment environment = m_watchdog.processEnvironment();
     environment.insert("NOTIFY_SOCKET", "/nowhere");
     m_watchdog.setProcessEnvironment(environment);
-    constexpr uid_t nobody = 65534;
     m_watchdog.setChildProcessModifier([] { [[maybe_unused]] const int done = ::setuid(nobody); });
     start();
     EXPECT_TRUE(m_watchdog.waitForFinished());
     const QByteArray errors = m_watchdog.readAllStandardError();
     EXPECT_TRUE(errors.contains("chown -R nevaro:nevaro " + QFile::encodeName(m_root.filePath("machine")))) << errors.constData();
+}
+
+TEST_F(WatchdogTest, IsNotEndedByAMemberWhoCannotRemoveItsService)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can start a program as somebody else.";
+    constexpr char ownerAndGroup[] = "65533:0";
+    ASSERT_EQ(QProcess::execute("chown", {"-R", ownerAndGroup, m_root.path()}), 0);
+    start();
+    const ProcessRef first = server(1);
+    ASSERT_EQ(QProcess::execute("chmod", {"-R", "g+rwX", m_root.path()}), 0);
+    QProcess member;
+    member.setProcessEnvironment(m_watchdog.processEnvironment());
+    member.setChildProcessModifier([] { [[maybe_unused]] const int done = ::setuid(nobody); });
+    member.start(m_watchdog.program(), {"uninstall"});
+    EXPECT_TRUE(member.waitForFinished());
+    EXPECT_TRUE(member.readAllStandardError().contains("sudo"));
+    EXPECT_EQ(m_watchdog.state(), QProcess::Running);
+    EXPECT_TRUE(SystemProcess::isAlive(first));
 }
 
 TEST_F(WatchdogTest, SaysNothingAboutALocaleWithoutUtf8)
