@@ -936,17 +936,18 @@ TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
     }
 }
 
-// It would stay in the archive as if it had been printed, or hidden for ever.
-TEST_F(JobOutcomes, AFileOfAFailedJobComesBackTogetherWithItsFolder)
+// It would stay in the archive as if it had been printed, or hidden for ever, or be lost.
+TEST_F(JobOutcomes, AFileOfAFailedJobComesBackWhateverTheTimerHasDoneWithItsFolder)
 {
-    for (const char *takeAway :
-         {"File.move(found, archived); Dir.remove(folder)", "File.remove(found); File.move(folder, archived)"}) {
+    for (const char *script : {"made.sendToSingle(found); File.move(found, archived); Dir.remove(folder)",
+                               "made.sendToSingle(found); File.remove(found); File.move(folder, archived)",
+                               "made.sendToSingle(folder); File.move(found, archived); File.remove(archived)",
+                               "File.move(found, archived); File.move(archived, folder + '/1.txt'); made.sendToSingle(folder)"}) {
         write("orders/17/found.txt", "F");
         fireTimer("const folder = '" + path("orders/17") + "', archived = '" + path("archived") +
-                  "', found = folder + '/found.txt', made = s.createNewJob(); made.sendToSingle(found); made.fail('no');" +
-                  takeAway);
-        EXPECT_EQ(files("orders/17"), QStringList{"found.txt: F"}) << takeAway;
-        EXPECT_EQ(FileHandler::getFileCount(path("archived")), 0) << takeAway;
+                  "', found = folder + '/found.txt', made = s.createNewJob(); made.fail('no');" + script);
+        EXPECT_EQ(files("orders/17"), QStringList{"found.txt: F"}) << script;
+        EXPECT_EQ(FileHandler::getFileCount(path("archived")), 0) << script;
     }
 }
 

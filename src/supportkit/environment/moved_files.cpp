@@ -232,10 +232,21 @@ QStringList MovedFiles::leavings() const
     return leavings + notes;
 }
 
-void MovedFiles::putBack(QString file)
+void MovedFiles::putBack(const QString &file)
 {
+    // Where the file has been, and what was in it or around it there.
+    QStringList places{file};
+    const auto isToGoBack = [&](const FileChange &change) {
+        return file.isEmpty() || std::ranges::any_of(places, [&](const QString &place) { return concerns(change, place); });
+    };
+    for (qsizetype known = 0; known < places.size(); places.removeDuplicates()) {
+        known = places.size();
+        for (const FileChange &change : std::as_const(m_changes))
+            if (isToGoBack(change))
+                places << change.from << change.to;
+    }
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !concerns(m_changes[i], file))
+        if (!isToGoBack(m_changes[i]))
             continue;
         const FileChange change = m_changes.takeAt(i);
         if (change.note.isEmpty())
@@ -254,7 +265,6 @@ void MovedFiles::putBack(QString file)
                                           [&](const FileChange &other) { return other.to == change.from; });
         if (earlier != m_changes.rend())
             earlier->to = place;
-        follow(file, change.to, place);
     }
     // A power cut must not bring notes back: the next try may move the same file to the same place, and succeed.
     (void)platform::flushFolder(m_folder);

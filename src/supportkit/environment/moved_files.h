@@ -88,7 +88,7 @@ public:
 
     // Undoes the changes, the latest first: a script may have put one job into another. With a path only those of the file that
     // lies there, or lay there before, and of what is in it or around it.
-    void putBack(QString file = {});
+    void putBack(const QString &file = {});
 
     // The names of the notes of changes that could not be undone, because a share was away for instance.
     static constexpr QLatin1StringView unfinished{"*.unfinished"};
