@@ -922,11 +922,14 @@ TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDeliver
 TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
 {
     for (const char *takeAway : {"File.remove(found)", "made.sendToNull(found)",
-                                 "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')"}) {
+                                 "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')",
+                                 "File.move(found, folder + i); if (i) Dir.remove(folder)"}) {
         for (const char *name : {"elsewhere/0.txt", "elsewhere/1.txt"})
             write(name, "F");
-        fireTimer("for (const i of [0, 1]) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
-                  "' + i + '.txt'; made.sendToSingle(found); if (!i) made.fail('bad'); " + takeAway + " }");
+        fireTimer("const folder = '" + path("elsewhere") +
+                  "'; for (const i of [0, 1]) { const made = s.createNewJob(), found = folder + '/' + i + '.txt';"
+                  "made.sendToSingle(found); if (!i) made.fail('bad'); " +
+                  takeAway + " }");
         EXPECT_TRUE(files("elsewhere").contains("0.txt: F")) << takeAway;
         EXPECT_FALSE(files("elsewhere").contains("1.txt: F")) << takeAway;
         EXPECT_EQ(files("out").size(), 1) << takeAway;

@@ -16,6 +16,8 @@
 #include <QUuid>
 
 #include <algorithm>
+#include <ranges>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 using ZECore::AppleDouble;
@@ -40,6 +42,27 @@ QString uniqueName()
 bool concerns(const FileChange &change, const QString &path)
 {
     return overlap(change.from, path) || overlap(change.to, path);
+}
+
+// Tells of each change whether it has moved the file, one of its folders, or what was put into it or taken out of it. A folder
+// that the file had left already, and other files in it, don't count: their own jobs may go on.
+std::vector<bool> findChangesOf(QString file, const QList<FileChange> &changes)
+{
+    for (const FileChange &change : changes | std::views::reverse)
+        (void)follow(file, change.to, change.from);
+    std::vector<bool> areConcerned;
+    QStringList places{file};
+    for (const FileChange &change : changes) {
+        const bool isPart = std::ranges::any_of(
+            places, [&](const QString &place) { return holds(place, change.from) || holds(place, change.to); });
+        bool isMoved = false;
+        for (QString &place : places)
+            isMoved = follow(place, change.from, change.to) || isMoved;
+        if (isPart && !isMoved)
+            places << change.to;
+        areConcerned.push_back(isPart || isMoved);
+    }
+    return areConcerned;
 }
 
 // The next file of a customer may have taken its place. What is added to a folder or taken out of it changes its time.
@@ -234,19 +257,9 @@ QStringList MovedFiles::leavings() const
 
 void MovedFiles::putBack(const QString &file)
 {
-    // Where the file has been, and what was in it or around it there.
-    QStringList places{file};
-    const auto isToGoBack = [&](const FileChange &change) {
-        return file.isEmpty() || std::ranges::any_of(places, [&](const QString &place) { return concerns(change, place); });
-    };
-    for (qsizetype known = 0; known < places.size(); places.removeDuplicates()) {
-        known = places.size();
-        for (const FileChange &change : std::as_const(m_changes))
-            if (isToGoBack(change))
-                places << change.from << change.to;
-    }
+    const std::vector<bool> areConcerned = findChangesOf(file, m_changes);
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!isToGoBack(m_changes[i]))
+        if (!file.isEmpty() && !areConcerned[i])
             continue;
         const FileChange change = m_changes.takeAt(i);
         if (change.note.isEmpty())
