@@ -951,6 +951,7 @@ TEST_F(JobOutcomes, AFileOfAFailedJobComesBackWhateverTheTimerHasDoneWithItsFold
                   "', found = folder + '/found.txt', made = s.createNewJob(); made.fail('no');" + script);
         EXPECT_EQ(files("orders/17"), QStringList{"found.txt: F"}) << script;
         EXPECT_EQ(FileHandler::getFileCount(path("archived")), 0) << script;
+        QDir(path("archived")).removeRecursively();
     }
 }
 
