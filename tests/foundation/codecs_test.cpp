@@ -120,6 +120,7 @@ TEST(JPEG, GivesBackNearlyWhatWasEncoded)
     }
     EXPECT_EQ(errorOf([] { return run<GDCTDecode>("no picture"); }), GError::BadJPEG);
     EXPECT_EQ(errorOf([] { return run<GDCTEncode>("short", GJPEGParams{20, 9, 1}); }), GError::UnexpectedEnd);
+    EXPECT_EQ(errorOf([] { return run<GDCTEncode>("too wide", GJPEGParams{70000, 1, 1}); }), GError::BadJPEG);
 }
 
 TEST(JPEG2000, EveryOptionOfTheEncoderGivesTheSameImage)

@@ -152,15 +152,17 @@ public:
     std::string_view Finish();
 
 private:
+    // Completes the object. So the destructor also frees it when the other constructor fails behind this one.
+    Encoder() { codec_.err = prepare(errors_); }
+
     GJPEGErrors errors_;
     jpeg_compress_struct codec_{};
     unsigned char *bytes_ = nullptr;
     unsigned long size_ = 0;
 };
 
-Encoder::Encoder(const GJPEGParams &params)
+Encoder::Encoder(const GJPEGParams &params) : Encoder()
 {
-    codec_.err = prepare(errors_);
     guarded(errors_, [this, &params] {
         jpeg_create_compress(&codec_);
         jpeg_mem_dest(&codec_, &bytes_, &size_);
