@@ -296,8 +296,8 @@ static void appendFilter(std::vector<GAFilter> &filters, const GAObject &name, c
         filter.ReadParams(GADict(params));
 }
 
-// "F" abbreviates "Filter", or it is the file that holds the data.
-static bool hasExternalData(const GADict &dict)
+// "F" may also abbreviate "Filter".
+bool HasExternalData(const GADict &dict)
 {
     const GAType place = dict.Get(kNameF).GetType();
     return place == GAType::String || place == GAType::Dict;
@@ -305,13 +305,13 @@ static bool hasExternalData(const GADict &dict)
 
 static GAObject getFilterNames(const GADict &dict)
 {
-    return hasExternalData(dict) ? dict.Get(kNameFFilter) : either(dict, kNameFilter, kNameF);
+    return HasExternalData(dict) ? dict.Get(kNameFFilter) : either(dict, kNameFilter, kNameF);
 }
 
 std::vector<GAFilter> ReadFilters(const GADict &dict)
 {
     const GAObject names = getFilterNames(dict);
-    const GAObject params = hasExternalData(dict) ? dict.Get(kNameFDecodeParms) : either(dict, kNameDecodeParms, kNameDP);
+    const GAObject params = HasExternalData(dict) ? dict.Get(kNameFDecodeParms) : either(dict, kNameDecodeParms, kNameDP);
     std::vector<GAFilter> filters;
     if (names.IsArray()) {
         const GAArray all(names);
@@ -343,7 +343,7 @@ static GNameAtom chooseFilterName(const GAFilter &filter, const GAObject &oldNam
 
 void WriteFilters(GADict dict, std::span<const GAFilter> filters)
 {
-    const bool isExternal = hasExternalData(dict);
+    const bool isExternal = HasExternalData(dict);
     GNameAtom namesKey = kNameFFilter;
     if (!isExternal) {
         namesKey = dict.HasKey(kNameF) && !dict.HasKey(kNameFilter) ? kNameF : kNameFilter;

@@ -44,6 +44,9 @@ struct GAFilter
     GSource NewEncodeStream(GSource source) const;
 };
 
+// True when the dictionary of a stream names another file that holds the data.
+bool HasExternalData(const GADict &dict);
+
 // Abbreviations are read too. The list read is in the order in which the filters are undone.
 std::vector<GAFilter> ReadFilters(const GADict &dict);
 

@@ -489,12 +489,6 @@ GBytes GAStream::GetStoredData() const
     return streamOf(*this).GetData()->bytes;
 }
 
-static bool namesAnotherFile(const GADict &stream)
-{
-    const GAType place = stream.Get(kNameF).GetType();
-    return place == GAType::String || place == GAType::Dict;
-}
-
 static constexpr GError kURLSpecification{1000117};
 static constexpr GError kEmbeddedFileSpecification{1000118};
 
@@ -514,7 +508,7 @@ static constexpr GError kEmbeddedFileSpecification{1000118};
 
 GSource GAStream::GetDecodedStream(bool decode) const
 {
-    if (GetStoredData().Size() == 0 && namesAnotherFile(GetDict()))
+    if (GetStoredData().Size() == 0 && HasExternalData(GetDict()))
         refuseOtherFile(GetDict().Get(kNameF));
     GSource source = NewMemoryInStream(GetStoredData());
     if (decode)
@@ -540,7 +534,7 @@ void GAStream::SetData(GBytes data, std::span<const GAFilter> filters)
 {
     replaceData(*this, std::make_shared<GAStreamData>(encodeAll(std::move(data), filters)));
     // The stream now has data of its own, so it must not name another file for them.
-    if (namesAnotherFile(GetDict()))
+    if (HasExternalData(GetDict()))
         for (const GNameAtom key : {kNameF, kNameFFilter, kNameFDecodeParms})
             GetDict().Remove(key);
     WriteFilters(GetDict(), filters);
