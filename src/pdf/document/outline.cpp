@@ -75,17 +75,17 @@ void GOBookmark::Attach(const Link &parent, const Link &before, const Link &afte
 }
 
 // Makes two items neighbours. Where one is missing, the other is the parent's first or last child.
-void GOBookmark::Join(const Link &parent, const Link &before, const Link &after)
+void GOBookmark::Join(Link parent, Link before, Link after)
 {
     const auto toObject = [](const Link &link) { return link ? GAObject(link->item_) : GAObject(); };
     if (before)
-        GADict(before->item_).Put(kNameNext, toObject(after));
+        before->item_.Put(kNameNext, toObject(after));
     else if (parent)
-        GADict(parent->item_).Put(kNameFirst, toObject(after));
+        parent->item_.Put(kNameFirst, toObject(after));
     if (after)
-        GADict(after->item_).Put(kNamePrev, toObject(before));
+        after->item_.Put(kNamePrev, toObject(before));
     else if (parent)
-        GADict(parent->item_).Put(kNameLast, toObject(before));
+        parent->item_.Put(kNameLast, toObject(before));
 }
 
 void GOBookmark::Detach()

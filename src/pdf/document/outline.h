@@ -50,7 +50,7 @@ private:
 
     Link Follow(GNameAtom key) const;
     void Attach(const Link &parent, const Link &before, const Link &after);
-    static void Join(const Link &parent, const Link &before, const Link &after);
+    static void Join(Link parent, Link before, Link after);
 
     // Returns the number of lines that the item and its descendants take.
     std::int64_t CountVisible() const;

@@ -139,14 +139,14 @@ void GOPageTree::Insert(int index, GADict page)
     if (index < 0 || index > GetCount())
         throw GOSimpleException(GError::CannotInsertPage);
     PrepareForChange();
-    const GADict root = document_.GetRoot().GetDict(kNamePages);
+    GADict root = document_.GetRoot().GetDict(kNamePages);
     InsertInto(root, 0, page, index);
     leaves_.insert(leaves_.begin() + index, {page, 0});
-    if (const std::optional<GADict> sibling = Split(root)) {
+    if (std::optional<GADict> sibling = Split(root)) {
         GADict top(document_.AddIndirect(
             GADict{{kNameType, kNamePages}, {kNameKids, GAArray::Of({root, *sibling})}, {kNameCount, GetCount()}}));
-        GADict(root).Put(kNameParent, top);
-        GADict(*sibling).Put(kNameParent, top);
+        root.Put(kNameParent, top);
+        sibling->Put(kNameParent, top);
         document_.GetRoot().Put(kNamePages, top);
         nodes_[0].dict = top;
     }
@@ -176,9 +176,9 @@ void GOPageTree::InsertInto(GADict node, int first, GADict page, int target)
         const int end = first + (kid.IsDict() ? countPages(GADict(kid)) : 0);
         if (isNode(kid) && end >= target) {
             InsertInto(GADict(kid), first, page, target);
-            if (const std::optional<GADict> sibling = Split(GADict(kid))) {
+            if (std::optional<GADict> sibling = Split(GADict(kid))) {
                 kids.Insert(place + 1, *sibling);
-                GADict(*sibling).Put(kNameParent, node);
+                sibling->Put(kNameParent, node);
             }
             return;
         }
