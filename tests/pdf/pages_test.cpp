@@ -153,7 +153,6 @@ TEST(PageLabels, AreKeptInAsFewRangesAsPossible)
         document.SetPageLabel(page, {GOPageLabel::LowerRoman, "", page + 1});
     const TemporaryFolder folder;
     document.Save({.path = folder / "out.pdf"});
-    std::string text;
     const GAArray ranges = document.GetGADoc().GetRoot().GetDict(kNamePageLabels).GetArray(kNameNums);
     ASSERT_EQ(ranges.GetCount(), 4);
     EXPECT_EQ(ranges.Get(0).GetInteger(), 0);

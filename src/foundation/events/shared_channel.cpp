@@ -156,6 +156,7 @@ bool GSharedChannel::Contains(int id, std::string_view payload) const
 std::vector<GSharedChannel::Message> GSharedChannel::Drain()
 {
     LockedChannel channel(file_);
+    std::vector<Message> messages = channel.Read();
     channel.SetEnd(firstRecord);
-    return channel.Read();
+    return messages;
 }

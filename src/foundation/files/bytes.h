@@ -22,7 +22,7 @@ public:
     bool SharesFile(const GBytes &other) const noexcept { return keeper_ == other.keeper_; }
 
     // Releases the pages of a mapped file up to the end of this part; they are read again on demand. That takes
-    // time, so it is done only while the process has more than 32 MB mapped.
+    // time, so it is done only while the process has more than 512 MB mapped.
     void LeaveMemory() const noexcept;
 
     // Returns a range that shares these bytes. The range is clipped to them.

@@ -98,7 +98,7 @@ bool GADocSaveParams::IsIncremental() const
 }
 
 namespace {
-// Writes the file of one save. Both ways return the identities of the objects in it.
+// Writes the file of one save.
 class FileSaver
 {
 public:
@@ -188,6 +188,7 @@ std::optional<GASavedFile> FileSaver::SaveUpdate()
     if (!staleHeader)
         StateVersionInCatalog();
     GAUpdateWriter writer(core_.GetHandle(), params_.mergeDuplicates, security_);
+    // The writer has read more objects, which may have shown that the file needs a repair.
     if (!core_.HasSoundFile())
         return std::nullopt;
     const GBytes file = core_.GetCurrentFile();

@@ -161,7 +161,7 @@ public:
     GNameAtom GetName(int index) const { return Get(index).GetName(); }
     double GetNumber(int index) const { return Get(index).GetReal(); }
 
-    // Insert and Put past the end fill up with nulls. A container that sits in another one, or around this one throws
+    // Insert and Put past the end fill up with nulls. A container that sits in another one, or around this one, throws
     // AlreadyContained.
     void Append(GAObject value);
     void Insert(int index, GAObject value);
