@@ -119,7 +119,10 @@ TEST(JPEG, GivesBackNearlyWhatWasEncoded)
         }
     }
     EXPECT_EQ(errorOf([] { return run<GDCTDecode>("no picture"); }), GError::BadJPEG);
-    EXPECT_EQ(errorOf([] { return run<GDCTEncode>("short", GJPEGParams{20, 9, 1}); }), GError::UnexpectedEnd);
+    // The second one fails after many bytes.
+    for (const int size : {9, 500})
+        EXPECT_EQ(errorOf([&] { return run<GDCTEncode>(makeRamp(size, size - 1, 1), GJPEGParams{size, size, 1}); }),
+                  GError::UnexpectedEnd);
     EXPECT_EQ(errorOf([] { return run<GDCTEncode>("too wide", GJPEGParams{70000, 1, 1}); }), GError::BadJPEG);
 }
 

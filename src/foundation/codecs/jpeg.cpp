@@ -145,6 +145,9 @@ public:
     explicit Encoder(const GJPEGParams &params);
     ~Encoder()
     {
+        // After a failure, only the library knows where the bytes are: it has moved them as they grew.
+        if (codec_.dest)
+            codec_.dest->term_destination(&codec_);
         jpeg_destroy_compress(&codec_);
         std::free(bytes_);
     }
