@@ -40,7 +40,9 @@ set(CMAKE_JOB_POOL_COMPILE compilers)
 
 find_program(MOLD mold)
 if(MOLD)
-    add_link_options(-fuse-ld=mold)
+    # Where segments share pages, version 1.10 makes a program now and then that can't start: "cannot apply additional memory
+    # protection after relocation".
+    add_link_options(-fuse-ld=mold -Wl,-z,separate-loadable-segments)
 endif()
 # What a child process runs before it becomes another program has 4 KB of stack. To look functions up there would take most of it.
 add_link_options(-Wl,-z,now)
