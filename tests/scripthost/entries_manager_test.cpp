@@ -55,12 +55,19 @@ TEST_F(EntriesManager, APersistentScriptStartsAfreshWhenItsIdleProcessHasDied)
     const auto counter = javaScript("persistent += 'x'; job.setPrivateData('n', persistent); job.sendToSingle(job.getPath())");
     ScriptPersistentState state;
     EXPECT_EQ(counted(counter, &state), "x");
-    for (const QString &process : QDir("/proc").entryList({"[0-9]*"}, QDir::Dirs)) {
-        const QByteArray status = contentOf("/proc/" + process + "/stat");
-        if (status.contains("(NevaroScriptRun") && status.split(' ').value(3).toInt() == ::getpid())
-            ::kill(process.toInt(), SIGKILL);
-    }
-    EXPECT_TRUE(waitFor([&] { return state.isLost(); }));
+    // Others that wait for the next script die, too.
+    const auto haveDied = [] {
+        bool areDead = true;
+        for (const QString &process : QDir("/proc").entryList({"[0-9]*"}, QDir::Dirs)) {
+            const QList<QByteArray> status = contentOf("/proc/" + process + "/stat").split(' ');
+            if (status.value(1) == "(NevaroScriptRun)" && status.value(2) != "Z" && status.value(3).toInt() == ::getpid()) {
+                ::kill(process.toInt(), SIGKILL);
+                areDead = false;
+            }
+        }
+        return areDead;
+    };
+    EXPECT_TRUE(waitFor([&] { return haveDied() && state.isLost(); }));
     EXPECT_EQ(counted(counter, &state), "x");
 }
 

@@ -84,10 +84,12 @@ TEST_F(ScriptClasses, WorkTogether)
     expectBoth("const first = path => { const file = new File(path); file.open('r'); return file.readLine(); };\n"
                "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",
                "test = 100012", "100012");
+    // Some versions of the list of types begin names with a capital letter.
     expectBoth(
-        "const type = path => new FileStatistics(path).getString('FileType'); return type(job.getPath()) + '|' + type('/')",
+        "const type = path => new FileStatistics(path).getString('FileType').toLowerCase();\n"
+        "return type(job.getPath()) + '|' + type('/')",
         "Set file = CreateObject(\"FileStatistics\", job.getPath)\nSet folder = CreateObject(\"FileStatistics\", \"/\")\n"
-        "test = file.getString(\"FileType\") & \"|\" & folder.getString(\"FileType\")",
+        "test = LCase(file.getString(\"FileType\") & \"|\" & folder.getString(\"FileType\"))",
         "plain text document|folder");
     // The two bytes of the letter come one after the other.
     expectBoth(
