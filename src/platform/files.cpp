@@ -360,7 +360,7 @@ static constexpr char noteAttribute[] = "user.nevaro.note";
 bool setNote(const QString &path, const QByteArray &note)
 {
     const ItemPlace place(path);
-    const QByteArray name = "/proc/self/fd/" + QByteArray::number(place.folder.number()) + '/' + place.name;
+    const QByteArray name = pathOfOpen(place.folder.number()) + '/' + place.name;
     if (note.isEmpty())
         return ::lremovexattr(name, noteAttribute) == 0 || errno == ENODATA;
     return ::lsetxattr(name, noteAttribute, note, size_t(note.size()), 0) == 0;
@@ -374,15 +374,10 @@ QByteArray noteOf(const QString &path)
     return note;
 }
 
-static QByteArray pathOf(int file)
-{
-    return "/proc/self/fd/" + QByteArray::number(file);
-}
-
 void copyAttributes(int from, int to)
 {
-    const QByteArray source = pathOf(from);
-    const QByteArray target = pathOf(to);
+    const QByteArray source = pathOfOpen(from);
+    const QByteArray target = pathOfOpen(to);
     QByteArray names(std::max<ssize_t>(0, ::listxattr(source, nullptr, 0)), '\0');
     names.resize(std::max<ssize_t>(0, ::listxattr(source, names.data(), size_t(names.size()))));
     for (const QByteArray &name : names.split('\0')) {
@@ -422,7 +417,7 @@ struct Heritage
 // As the kernel does for a new item, this grants nothing that the item's own mode denies.
 void setRights(int item, const struct stat &before, const Heritage &heritage)
 {
-    const QByteArray path = pathOf(item);
+    const QByteArray path = pathOfOpen(item);
     const bool isFolder = S_ISDIR(before.st_mode);
     mode_t mode = before.st_mode & ALLPERMS;
     if (heritage.group && ::chown(path, uid_t(-1), *heritage.group) == 0 && isFolder)
@@ -442,7 +437,7 @@ bool hasRights(int item, const struct stat &status, const Heritage &heritage)
     const bool isFolder = S_ISDIR(status.st_mode);
     const bool passesGroupOn = !isFolder || (status.st_mode & S_ISGID);
     const bool hasGroup = !heritage.group || (status.st_gid == *heritage.group && passesGroupOn);
-    return hasGroup && (heritage.list.isEmpty() || (isFolder && listForItemsIn(pathOf(item)) == heritage.list));
+    return hasGroup && (heritage.list.isEmpty() || (isFolder && listForItemsIn(pathOfOpen(item)) == heritage.list));
 }
 
 void inheritRights(const Heritage &heritage, const FolderHandle &folder, const QByteArray &name, int level)

@@ -58,8 +58,7 @@ bool isOurs(const struct stat &item)
 // An access list can let further people write, and then the group's rights are the most that any of them has.
 bool hasAccessList(int folder)
 {
-    const QByteArray path = "/proc/self/fd/" + QByteArray::number(folder);
-    return ::getxattr(path, "system.posix_acl_access", nullptr, 0) >= 0 || (errno != ENODATA && errno != ENOTSUP);
+    return ::getxattr(pathOfOpen(folder), "system.posix_acl_access", nullptr, 0) >= 0 || (errno != ENODATA && errno != ENOTSUP);
 }
 
 // The kernel knows openat2() since Linux 5.6, and a container may forbid it.
@@ -76,7 +75,7 @@ int openWithRules(int folder, const QByteArray &path, int flags, quint64 rules)
 QByteArray wayDown(int folder, const QByteArray &target)
 {
     char text[PATH_MAX];
-    const ssize_t length = ::readlink("/proc/self/fd/" + QByteArray::number(folder), text, sizeof text);
+    const ssize_t length = ::readlink(pathOfOpen(folder), text, sizeof text);
     const QByteArray above = QByteArray(text, std::max<ssize_t>(length, 0)) + '/';
     const QByteArray way = target.startsWith(above) ? target.mid(above.size()) : target;
     return way.startsWith('/') || way.split('/').contains("..") ? QByteArray() : way;
@@ -259,6 +258,11 @@ int openToRead(const QByteArray &path)
     return item < 0 ? Walk(Walk::Goal::ItemToRead).to(path) : item;
 }
 
+QByteArray pathOfOpen(int item)
+{
+    return "/proc/self/fd/" + QByteArray::number(item);
+}
+
 bool hasLink(const QByteArray &path)
 {
     const int item = openWithRules(AT_FDCWD, path, 0, RESOLVE_NO_SYMLINKS);
@@ -303,7 +307,7 @@ std::optional<mode_t> FolderHandle::rights() const
 
 bool FolderHandle::setRights(mode_t rights) const
 {
-    return ::chmod("/proc/self/fd/" + QByteArray::number(m_number), rights) == 0;
+    return ::chmod(pathOfOpen(m_number), rights) == 0;
 }
 
 std::optional<QList<FolderHandle::Entry>> FolderHandle::content() const

@@ -76,6 +76,9 @@ struct ItemPlace
 // returns -1, and errno says why: ELOOP when such a link was in the way.
 [[nodiscard]] int openToRead(const QByteArray &path);
 
+// The path of an open file or folder, which leads to that very item, whatever has its name by now.
+QByteArray pathOfOpen(int item);
+
 // True when the path is a link or leads over one. Nobody is asked what lies behind it.
 bool hasLink(const QByteArray &path);
 

@@ -1,7 +1,6 @@
 #include "platform/regular_file.h"
 
 #include "platform/files.h"
-#include "platform/folder_handle.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -19,7 +18,7 @@ static int openIfRegular(const QByteArray &path)
     if (item >= 0 && ::fstat(item, &status) == 0) {
         errno = EINVAL;
         if (S_ISREG(status.st_mode))
-            file = openDespiteLease(AT_FDCWD, "/proc/self/fd/" + QByteArray::number(item), O_RDONLY);
+            file = openDespiteLease(AT_FDCWD, pathOfOpen(item), O_RDONLY);
     }
     const int error = errno;
     if (item >= 0)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/folder_handle.h"
+
 #include <QFile>
 
 namespace platform {
@@ -21,7 +23,7 @@ public:
     [[nodiscard]] bool copy(const QString &to);
 
     // For libraries that open files by their paths: this one leads to the open file, whatever has its name by now.
-    QByteArray pathForLibraries() const { return "/proc/self/fd/" + QByteArray::number(handle()); }
+    QByteArray pathForLibraries() const { return pathOfOpen(handle()); }
 };
 
 } // namespace platform

@@ -34,7 +34,7 @@ void JobPlaces::mark(const QString &folder)
     if (isMarked(path))
         return;
     const platform::FolderHandle open(path);
-    ::setxattr("/proc/self/fd/" + QByteArray::number(open.number()), markName, path, size_t(path.size()), 0);
+    ::setxattr(platform::pathOfOpen(open.number()), markName, path, size_t(path.size()), 0);
 }
 
 } // namespace ZECore
