@@ -1,8 +1,8 @@
 #include "configurators/frame/application_lists.h"
 
 #include "configurators/frame/job_failure.h"
+#include "corekit/base/stoppable_sleep.h"
 
-#include <condition_variable>
 #include <thread>
 
 using namespace Qt::StringLiterals;
@@ -14,9 +14,7 @@ namespace configurators {
 static std::jthread stopAfter(std::chrono::milliseconds time, std::stop_source source)
 {
     return std::jthread([time, source](std::stop_token cancelled) mutable {
-        std::mutex mutex;
-        std::unique_lock lock(mutex);
-        std::condition_variable_any().wait_for(lock, cancelled, time, [] { return false; });
+        sleepUnlessStopped(time, cancelled);
         if (!cancelled.stop_requested())
             source.request_stop();
     });

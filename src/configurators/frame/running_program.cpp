@@ -1,10 +1,9 @@
 #include "configurators/frame/running_program.h"
 
 #include "configurators/frame/job_failure.h"
+#include "corekit/base/stoppable_sleep.h"
 
 #include <QDeadlineTimer>
-
-#include <condition_variable>
 
 namespace configurators {
 
@@ -57,9 +56,7 @@ bool RunningProgram::hasFailed() const
 
 void pause(std::chrono::milliseconds time, const std::stop_token &stop)
 {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
+    ZECore::sleepUnlessStopped(time, stop);
     checkStop(stop);
 }
 

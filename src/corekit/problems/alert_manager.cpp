@@ -1,5 +1,6 @@
 #include "corekit/problems/alert_manager.h"
 
+#include "corekit/base/stoppable_sleep.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_interface.h"
@@ -68,9 +69,7 @@ void AlertManager::finalize()
     std::stop_source timeIsUp;
     try {
         const std::jthread limit([&](std::stop_token isDone) {
-            std::mutex mutex;
-            std::unique_lock lock(mutex);
-            std::condition_variable_any().wait_for(lock, isDone, longestLastCheck, [] { return false; });
+            sleepUnlessStopped(longestLastCheck, isDone);
             timeIsUp.request_stop();
         });
         instance().sendDueAlerts(timeIsUp.get_token());

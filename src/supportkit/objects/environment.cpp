@@ -1,5 +1,6 @@
 #include "supportkit/objects/environment.h"
 
+#include "corekit/base/stoppable_sleep.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/text/name_text.h"
 #include "platform/file_replacement.h"
@@ -12,8 +13,6 @@
 
 #include <QDir>
 #include <QSysInfo>
-
-#include <condition_variable>
 
 using namespace Qt::StringLiterals;
 
@@ -77,11 +76,8 @@ int Environment::getSecondsLeft() const
 
 void Environment::sleep(double seconds) const
 {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any neverNotified;
-    neverNotified.wait_for(lock, environment()->stopToken(), std::chrono::duration<double>(qBound(0.0, seconds, 1e8)),
-                           [] { return false; });
+    const std::chrono::duration<double> time(qBound(0.0, seconds, 1e8));
+    ZECore::sleepUnlessStopped(std::chrono::ceil<std::chrono::milliseconds>(time), environment()->stopToken());
 }
 
 bool Environment::copy(const QString &source, const QString &destination) const
