@@ -12,7 +12,6 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
-#include <QThread>
 
 #include <thread>
 
@@ -82,8 +81,7 @@ TEST(Shell, TellsWhenNoProgramIsThereAndLeavesOneThatStays)
     writeProgram(dir.filePath("xdg-open"), "#!/bin/sh\n: > " + started + "\nsleep 2\necho done > " + note + "\n");
     std::stop_source quitting;
     const std::jthread quits([&] {
-        while (!QFile::exists(started))
-            QThread::msleep(10);
+        EXPECT_TRUE(waitFor([&] { return QFile::exists(started); }));
         quitting.request_stop();
     });
     EXPECT_EQ(openUrl(QUrl("https://example.com"), quitting.get_token()), Opening::Done);
