@@ -43,11 +43,5 @@ JobResult Compress::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     }
     run.log().log(record);
-    CustomPartData result;
-    result.workFolder = run.workFolder();
-    result.inputPath = run.jobPath();
-    result.element = element;
-    result.dataPaths << archive;
-    result.dataNames << record.file;
-    return deliver(run, result);
+    return deliver(run, {.dataPaths = {archive}, .dataNames = {record.file}});
 }

@@ -243,11 +243,6 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     }
     run.log().log(LogType::Info, u"XML file '%1' successfully transformed"_s, run.jobPath());
-    CustomPartData result;
-    result.workFolder = run.workFolder();
-    result.inputPath = run.jobPath();
-    result.element = element;
-    result.dataPaths << output;
-    result.dataNames << (type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type);
-    return deliver(run, result);
+    const QString name = type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type;
+    return deliver(run, {.dataPaths = {output}, .dataNames = {name}});
 }
