@@ -79,6 +79,9 @@ constexpr auto onlyWhenAsked = std::chrono::years(10);
 // The server may have been off at the time that is set for the clean-up.
 constexpr auto firstCleanUpAfter = 1min;
 
+// What the dashboard's entry is about.
+const QString settingsTrouble = u"settings"_s;
+
 constexpr quint64 bytesPerMB = 1 << 20;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
@@ -220,8 +223,7 @@ bool OstrelServer::startWork()
               QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
     m_schedule.recallFlows(m_lastRunWasKilled);
     m_schedule.startRemembering();
-    if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
-        report(type, u"Server settings notification: %1"_s, text);
+    tellAboutSettings();
     AlertManager::instance().start(m_settings.values()->serverName); // The name is the subject of its mails.
     ProblemJobManager::instance().startScanning();
     m_dispatcher.start();
@@ -370,10 +372,22 @@ void OstrelServer::repairFlows()
         m_settings.finishAppDataMove();
 }
 
+// When preferences are lost, the alerts may be off, too, so the dashboard shows it until somebody has stored them again.
+void OstrelServer::tellAboutSettings()
+{
+    const auto [text, type] = m_settings.loadNotice();
+    const LogMessage record{type, u"Server settings notification: %1"_s, text};
+    if (type == LogType::Info)
+        Logging::instance().log(record);
+    else if (!text.isEmpty())
+        AlertManager::instance().addTrouble(settingsTrouble, record);
+}
+
 // The parts that keep a copy of a setting get it here, at start-up and after each change. Everything else reads it where it is
 // used.
 void OstrelServer::applySettings(const SettingsValues &values)
 {
+    ElementProblems::instance().remove({}, settingsTrouble);
     putInForce(values);
     m_queue.offerAgain();
     m_maintenance.wake(diskSpaceTask);

@@ -72,6 +72,7 @@ private:
     void sendOverdueCheckpointJobs(std::stop_token stop);
     void stopFlows();
     void startServices();
+    void tellAboutSettings();
     void applySettings(const SettingsValues &values);
     void emptyTemporaryFolder();
     void checkDiskSpace();

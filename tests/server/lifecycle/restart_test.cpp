@@ -40,6 +40,12 @@ protected:
         EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__SubmitSettings, settings, isAccepted), 0);
         EXPECT_TRUE(isAccepted);
     }
+    bool dashboardHolds(const char *text) const
+    {
+        std::string dashboard;
+        EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__GetDashboardData, dashboard), 0);
+        return dashboard.find(text) != std::string::npos;
+    }
     qsizetype arrived() const { return QDir(out).entryList(QDir::Files).size(); }
     bool isRememberedToSkip() const
     {
@@ -86,6 +92,18 @@ TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
     // In one step: without any settings the server would begin new ones.
     ASSERT_EQ(std::rename(QFile::encodeName(server.root() + "/kept"), QFile::encodeName(settings)), 0);
     EXPECT_TRUE(waitFor([&] { return server.answers(); })) << "its port stands in the settings";
+}
+
+TEST_F(Restart, LostPreferencesAreOnTheDashboardUntilTheyAreStoredAgain)
+{
+    const QString settings = server.dataFolder("settings") + "/settingsNew.xml";
+    writeFile(settings, contentOf(settings).replace("</Group>", "<UserPreference QSettingsKey=\"MailSend/SMTPPort\">x"
+                                                                "</UserPreference></Group>"));
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.answers(); }));
+    EXPECT_TRUE(dashboardHolds("Server settings are corrupt"));
+    stopBelow("0");
+    EXPECT_FALSE(dashboardHolds("Server settings are corrupt"));
 }
 
 TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
@@ -176,11 +194,6 @@ TEST_F(Restart, FlowsPauseWhileTheDiskIsAlmostFull)
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
     stopBelow("100000000");
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was deactivated"); }));
-    const auto dashboardHolds = [&](const char *text) {
-        std::string dashboard;
-        EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__GetDashboardData, dashboard), 0);
-        return dashboard.find(text) != std::string::npos;
-    };
     EXPECT_TRUE(dashboardHolds("All active flows will be stopped"));
     write("a.txt");
     server.kill();
