@@ -294,6 +294,11 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
             step.keepJob();
         if (!step.commit(run.log())) {
             failure = step.failure();
+            // The work would be done again for ever. But a destination may have refused what can wait at home.
+            if (firstStop == FirstStop::Home && !step.failedSource().isEmpty()) {
+                run.log().log(LogType::Error, u"'%1' can't be read"_s, step.failedSource(), LogWeight::Decisive);
+                return JobResult::Discard;
+            }
             if (firstStop == FirstStop::Home && failure != JobStep::Failure::RunClosed)
                 run.log().log(LogType::Error, u"Failed to move job to folder '%1'"_s, QFileInfo(run.jobPath()).path());
             continue;

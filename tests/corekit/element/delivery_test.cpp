@@ -155,6 +155,17 @@ TEST_F(Delivery, TheDashboardTellsWhyFinishedWorkHasNoPlace)
     ElementProblems::instance().resetFlow(flow->getId());
 }
 
+TEST_F(Delivery, AResultThatCannotBeReadFailsTheJob)
+{
+    addElement(u"Compress"_s);
+    connect(u"Out"_s);
+    startRun();
+    const QString unreadable = u"/sys/class/net/lo/speed"_s; // It can be opened, and has a size.
+    EXPECT_EQ(deliverResults({.dataPaths = {unreadable}}), JobResult::Discard);
+    EXPECT_EQ(run->log().lastRecord().argument, unreadable);
+    EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
+}
+
 // Senders hand on the job itself. Were it tried again, it would be sent again.
 TEST_F(Delivery, AJobThatWasSentWaitsInItsPlace)
 {
