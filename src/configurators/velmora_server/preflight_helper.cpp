@@ -58,7 +58,7 @@ HelperReply PreflightHelper::sendSettings(const QStringList &lines, const std::s
 
 void PreflightHelper::reportHelperError(const HelperReply &failure, const FrameworkObject &call)
 {
-    call.logVariant(int(LogType::Error), processingError, argumentsOf(failure));
+    call.logVariant(LogType::Error, processingError, argumentsOf(failure));
     endAfter(failure, call);
 }
 
@@ -72,7 +72,7 @@ void PreflightHelper::endAfter(const HelperReply &failure, const FrameworkObject
 {
     constexpr int engineIsNotRunning = 2004;
     if (failure.status == engineIsNotRunning) {
-        call.logVariant(int(LogType::Error),
+        call.logVariant(LogType::Error,
                         u"Starting Velmora Server before you start your copy of Tidewell might remedy this problem"_s);
     }
     m_channel.discard();

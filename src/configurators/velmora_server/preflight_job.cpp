@@ -144,7 +144,7 @@ void PreflightJob::writeSummary(const Findings &findings) const
         return;
     const QByteArray summary = isText ? textSummary(findings) : xmlSummary(findings);
     if (!platform::replaceFile(m_reportPath, summary))
-        m_job.logVariant(int(LogType::Error), u"Can't create log file '%1'"_s, m_reportPath);
+        m_job.logVariant(LogType::Error, u"Can't create log file '%1'"_s, m_reportPath);
 }
 
 void PreflightJob::sendResults(const Findings &findings) const
