@@ -60,7 +60,7 @@ QString JobScript::assignment(const FlowObjectField &field) const
         return u"%1 = %2;\n"_s.arg(variable, value == XMLValues::YES ? u"true"_s : u"false"_s);
     if (type == XMLValues::NUMBER && number.match(value).hasMatch())
         return u"%1 = %2;\n"_s.arg(variable, value);
-    if (field.getName() == XMLKey::ADOBEPDFPRESET)
+    if (isPreset)
         return assign(variable, presetNameIn(m_run.element().getFieldAsString(XMLKey::ADOBEAPPLANG), value)) +
                assign(u"$english_preset"_s, value);
     return assign(variable, value);
