@@ -85,12 +85,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",
                "test = 100012", "100012");
     // Some versions of the list of types begin names with a capital letter.
-    expectBoth(
-        "const type = path => new FileStatistics(path).getString('FileType').toLowerCase();\n"
-        "return type(job.getPath()) + '|' + type('/')",
-        "Set file = CreateObject(\"FileStatistics\", job.getPath)\nSet folder = CreateObject(\"FileStatistics\", \"/\")\n"
-        "test = LCase(file.getString(\"FileType\") & \"|\" & folder.getString(\"FileType\"))",
-        "plain text document|folder");
+    expectBoth("const type = path => new FileStatistics(path).getString('FileType').toLowerCase();\n"
+               "return type(job.getPath()) + '|' + type('/')",
+               "Set file = CreateObject(\"FileStatistics\", job.getPath)\nSet folder = CreateObject(\"FileStatistics\", \"/\")\n"
+               "test = LCase(file.getString(\"FileType\") & \"|\" & folder.getString(\"FileType\"))",
+               "plain text document|folder");
     // The two bytes of the letter come one after the other.
     expectBoth(
         "const p = new Process('sh', ['-c', 'printf \"a\\\\303\"; read x; printf \"\\\\244\"']); p.start(); let text = '';\n"
