@@ -51,6 +51,6 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
         EXPECT_TRUE(isStored(file.fileName(), "key", value));
     }
     std::ranges::for_each(handles, ::close);
-    EXPECT_FALSE(isStored(file.fileName(), "longer", QString(2000, 'x')));
+    EXPECT_FALSE(isStored(file.fileName(), "key", "other"));
     EXPECT_TRUE(file.remove());
 }
