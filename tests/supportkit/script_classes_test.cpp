@@ -10,6 +10,7 @@
 #include <QTcpServer>
 #include <QTcpSocket>
 
+#include <fstream>
 #include <thread>
 #include <unistd.h>
 
@@ -340,6 +341,16 @@ TEST_F(ScriptClasses, TheFontsOfSeveralJobsServeUntilTheCallEnds)
                    fonts + "\").entryList) + 1",
                "2");
     EXPECT_TRUE(QDir(fonts).isEmpty());
+}
+
+// An old program may have written it.
+TEST_F(ScriptClasses, AFileWhoseNameIsNotUtf8HidesNoOther)
+{
+    write("orders/a.xml", "x");
+    for (const char *name : {"/K\xF6ln.xml", "/b c.XML", "/c.pdf", "/.d.xml"})
+        std::ofstream(path("orders").toStdString() + name) << "x";
+    expectBoth("return new Dir('" + path("orders") + "').entryList('*.xml').join()",
+               "test = Join(CreateObject(\"Dir\", \"" + path("orders") + "\").entryList(\"*.xml\"), \",\")", "a.xml,b c.XML");
 }
 
 TEST_F(ScriptClasses, AFileHasAMacTypeOnlyWhereTheFinderKnowsOne)

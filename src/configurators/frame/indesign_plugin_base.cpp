@@ -56,7 +56,10 @@ static bool isDocumentName(const QString &name)
 // The package's document, or else a link to one. Empty when there is neither.
 static QString findDocumentInFolder(const QString &folder)
 {
-    const QFileInfoList files = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden | QDir::Readable);
+    QFileInfoList files;
+    for (const QString &name : namesIn(folder))
+        files << QFileInfo(folder + u'/' + name);
+    files.removeIf([](const QFileInfo &file) { return !file.isFile() || !file.isReadable(); });
     for (const QFileInfo &file : files) {
         if (isDocumentName(file.fileName()))
             return file.filePath();

@@ -47,6 +47,21 @@ std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &
     return entries;
 }
 
+QStringList namesIn(const QString &folder)
+{
+    QStringList names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator next(diskPath(folder), error), end; !error && next != end; next.increment(error)) {
+        const QByteArray bytes = QByteArray::fromStdString(next->path().filename().string());
+        const QString name = QFile::decodeName(bytes);
+        std::error_code unknownType;
+        if (QFile::encodeName(name) == bytes && (next->is_regular_file(unknownType) || next->is_directory(unknownType)))
+            names << name;
+    }
+    names.sort();
+    return names;
+}
+
 static QString findUnreadableBelow(const FolderEntry &entry, const QString &place)
 {
     if (entry.type == std::filesystem::file_type::symlink)

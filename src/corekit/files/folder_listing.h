@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 
 #include <filesystem>
 #include <optional>
@@ -36,6 +37,10 @@ FolderEntry entryAt(const QString &path);
 
 // All entries, hidden ones too, sorted by name. No list is returned when the folder cannot be read completely.
 std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &folder);
+
+// The names of all files and folders in this one, and of links that lead to such, sorted. A name that is not UTF-8 is left out,
+// because no QString leads to it. For the QDir of Qt 6.8 it hides all that come behind it.
+QStringList namesIn(const QString &folder);
 
 // Explains why the file or tree cannot be packed or sent completely, and names the first entry at fault: a link, a device or
 // pipe, something unreadable, or a lone Mac file whose data are all in its companion. Empty when there is no such entry.

@@ -1,6 +1,7 @@
 #include "supportkit/io/dir.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "platform/folder_handle.h"
@@ -19,10 +20,11 @@ std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFra
 
 QStringList ScriptDir::entryList(const QString &pattern) const
 {
-    const QStringList patterns = pattern.isEmpty() ? QStringList() : QStringList{pattern};
-    QStringList names = m_folder.entryList(patterns, QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
-    // A timer would send what can't be removed yet again at each tick.
+    QStringList names = ZECore::namesIn(m_folder.path());
     names.removeIf([&](const QString &name) {
+        if (name.startsWith(u'.') || !(pattern.isEmpty() || QDir::match(QStringList(pattern), name)))
+            return true;
+        // A timer would send what can't be removed yet again at each tick.
         return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));
     });
     return names;
