@@ -351,6 +351,7 @@ TEST_F(ScriptClasses, AFileWhoseNameIsNotUtf8HidesNoOther)
         std::ofstream(path("orders").toStdString() + name) << "x";
     expectBoth("return new Dir('" + path("orders") + "').entryList('*.xml').join()",
                "test = Join(CreateObject(\"Dir\", \"" + path("orders") + "\").entryList(\"*.xml\"), \",\")", "a.xml,b c.XML");
+    EXPECT_TRUE(FileHandler::remove(path("orders"))); // QTemporaryDir can't.
 }
 
 TEST_F(ScriptClasses, AFileHasAMacTypeOnlyWhereTheFinderKnowsOne)
