@@ -56,8 +56,10 @@ static bool isDocumentName(const QString &name)
 // The package's document, or else a link to one. Empty when there is neither.
 static QString findDocumentInFolder(const QString &folder)
 {
+    QStringList names = namesIn(folder);
+    names.sort(Qt::CaseInsensitive);
     QFileInfoList files;
-    for (const QString &name : namesIn(folder))
+    for (const QString &name : std::as_const(names))
         files << QFileInfo(folder + u'/' + name);
     files.removeIf([](const QFileInfo &file) { return !file.isFile() || !file.isReadable(); });
     for (const QFileInfo &file : files) {

@@ -7,6 +7,8 @@
 #include "platform/folder_handle.h"
 #include "supportkit/environment/framework_environment.h"
 
+using namespace Qt::StringLiterals;
+
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
     : FrameworkObject(std::move(environment)), m_folder(path)
 {
@@ -20,9 +22,10 @@ std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFra
 
 QStringList ScriptDir::entryList(const QString &pattern) const
 {
+    const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : pattern, Qt::CaseInsensitive);
     QStringList names = ZECore::namesIn(m_folder.path());
     names.removeIf([&](const QString &name) {
-        if (name.startsWith(u'.') || !(pattern.isEmpty() || QDir::match(QStringList(pattern), name)))
+        if (name.startsWith(u'.') || !wanted.match(name).hasMatch())
             return true;
         // A timer would send what can't be removed yet again at each tick.
         return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));
