@@ -56,7 +56,7 @@ static bool isDocumentName(const QString &name)
 // The package's document, or else a link to one. Empty when there is neither.
 static QString findDocumentInFolder(const QString &folder)
 {
-    QStringList names = namesIn(folder);
+    QStringList names = namesIn(folder, Names::OfFilesAndFolders);
     names.sort(Qt::CaseInsensitive);
     QFileInfoList files;
     for (const QString &name : std::as_const(names))

@@ -47,7 +47,7 @@ std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &
     return entries;
 }
 
-QStringList namesIn(const QString &folder)
+QStringList namesIn(const QString &folder, Names wanted)
 {
     QStringList names;
     std::error_code error;
@@ -55,7 +55,8 @@ QStringList namesIn(const QString &folder)
         const QByteArray bytes = QByteArray::fromStdString(next->path().filename().string());
         const QString name = QFile::decodeName(bytes);
         std::error_code unknownType;
-        if (QFile::encodeName(name) == bytes && (next->is_regular_file(unknownType) || next->is_directory(unknownType)))
+        const bool isWanted = wanted == Names::OfAll || next->is_regular_file(unknownType) || next->is_directory(unknownType);
+        if (isWanted && QFile::encodeName(name) == bytes)
             names << name;
     }
     names.sort();

@@ -7,8 +7,8 @@
 #include <optional>
 #include <vector>
 
-// Lists the content of jobs. QDir is not fit for that: it skips names that are not UTF-8, and it reports a folder that cannot be
-// read as empty.
+// Lists the content of jobs and of customers' folders. QDir is not fit for that: a name that is not UTF-8 is skipped, and in
+// Qt 6.8 hides all that come behind it. A folder that cannot be read is reported as empty.
 namespace ZECore {
 
 // What lies in more folders than this can't be reached by its path, which is at most 4,096 bytes long. Whoever walks through a
@@ -38,9 +38,11 @@ FolderEntry entryAt(const QString &path);
 // All entries, hidden ones too, sorted by name. No list is returned when the folder cannot be read completely.
 std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &folder);
 
-// The names of all files and folders in this one, and of links that lead to such, sorted. A name that is not UTF-8 is left out,
-// because no QString leads to it. For the QDir of Qt 6.8 it hides all that come behind it.
-QStringList namesIn(const QString &folder);
+enum class Names { OfAll, OfFilesAndFolders };
+
+// The names in this folder, sorted, but for those that are not UTF-8: no QString leads to these. Links that lead nowhere are no
+// files.
+QStringList namesIn(const QString &folder, Names);
 
 // Explains why the file or tree cannot be packed or sent completely, and names the first entry at fault: a link, a device or
 // pipe, something unreadable, or a lone Mac file whose data are all in its companion. Empty when there is no such entry.

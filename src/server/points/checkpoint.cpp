@@ -1,6 +1,7 @@
 #include "server/points/checkpoint.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
@@ -10,8 +11,6 @@
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
 #include "env/xml_key.h"
-
-#include <QDir>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -100,9 +99,8 @@ bool Checkpoint::showsReports() const
 // Prefixes count up, so the order of the names is the order in which the jobs entered the system.
 QStringList Checkpoint::entries() const
 {
-    QStringList names = QDir(m_folder).entryList(QDir::Files | QDir::AllDirs | QDir::System | QDir::NoDotAndDotDot, QDir::NoSort);
+    QStringList names = namesIn(m_folder, Names::OfAll);
     names.removeIf([this](const QString &name) { return FileManager::instance().isIgnoredFile(m_folder + u'/' + name); });
-    names.sort();
     return names;
 }
 

@@ -23,7 +23,7 @@ std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFra
 QStringList ScriptDir::entryList(const QString &pattern) const
 {
     const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : pattern, Qt::CaseInsensitive);
-    QStringList names = ZECore::namesIn(m_folder.path());
+    QStringList names = ZECore::namesIn(m_folder.path(), ZECore::Names::OfFilesAndFolders);
     names.removeIf([&](const QString &name) {
         if (name.startsWith(u'.') || !wanted.match(name).hasMatch())
             return true;
