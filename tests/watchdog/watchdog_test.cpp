@@ -271,6 +271,9 @@ TEST_F(WatchdogTest, IsNotEndedByAMemberWhoCannotRemoveItsService)
     EXPECT_TRUE(member.readAllStandardError().contains("sudo"));
     EXPECT_EQ(m_watchdog.state(), QProcess::Running);
     EXPECT_TRUE(SystemProcess::isAlive(first));
+    m_watchdog.kill();
+    m_watchdog.waitForFinished();
+    SystemProcess::kill(first); // TearDown() finds only our own.
 }
 
 TEST_F(WatchdogTest, SaysNothingAboutALocaleWithoutUtf8)
