@@ -2,6 +2,18 @@
 
 namespace ZECore {
 
+enum class RunnableType {
+    Upload = 0,
+    MailReceive = 1,
+    ElementTimer = 2,
+    FtpFolder = 4,
+    ApplicationInput = 5,
+    WatchFolder = 6,
+    RecycleBin = 9,
+    SubmitHierarchy = 10,
+    ProblemFolder = 11
+};
+
 // What an active flow starts and stops.
 class Runnable
 {
@@ -15,8 +27,7 @@ public:
     // True when nothing of it runs any more, and nothing more will come from it.
     virtual bool hasStopped() const = 0;
 
-    // True for the timer of an element, which starts only when its flow counts as running.
-    virtual bool isTimer() const { return false; }
+    virtual RunnableType getType() const = 0;
 };
 
 } // namespace ZECore

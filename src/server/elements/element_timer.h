@@ -18,7 +18,7 @@ public:
     void start() override { m_timer.start(); }
     void stop() override { m_timer.stop(); }
     bool hasStopped() const override { return !m_timer.isRunning(); }
-    bool isTimer() const override { return true; }
+    ZECore::RunnableType getType() const override { return ZECore::RunnableType::ElementTimer; }
 
 private:
     void fire(std::stop_token stop);

@@ -123,7 +123,7 @@ bool FlowProcessor::process(FlowPtr flow)
             warnOfRival(*flow, *folder);
             m_watchFolders.registerWatchFolder(folder);
         }
-        if (!runnable->isTimer())
+        if (runnable->getType() != RunnableType::ElementTimer)
             start(*active, runnable);
     }
     return true;
@@ -135,7 +135,7 @@ void FlowProcessor::startRunnables(const QString &id)
     if (!active)
         return log_assert(u"Flow is not running: "_s + id, "FlowProcessor::process");
     for (const auto &runnable : active->runnables)
-        if (runnable->isTimer())
+        if (runnable->getType() == RunnableType::ElementTimer)
             start(*active, runnable);
 }
 

@@ -27,6 +27,7 @@ public:
     void start() override;
     void stop() override;
     bool hasStopped() const override;
+    ZECore::RunnableType getType() const override { return ZECore::RunnableType::MailReceive; }
     QString elementId() const { return m_elementId; }
     void wakeNow();
 

@@ -22,6 +22,7 @@ public:
     void start() override;
     void stop() override;
     bool hasStopped() const override;
+    RunnableType getType() const override { return RunnableType::ApplicationInput; }
 
     void setApplication(const ProcessRef &, std::chrono::steady_clock::time_point killTime);
 

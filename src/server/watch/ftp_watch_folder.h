@@ -29,6 +29,7 @@ public:
     void start() override;
     void stop() override;
     bool hasStopped() const override;
+    RunnableType getType() const override { return RunnableType::FtpFolder; }
     void forceUpdate() override;
     int getNumberOfItems() const override;
 

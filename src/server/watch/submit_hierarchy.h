@@ -12,6 +12,8 @@ public:
     // Without an element there are no rules for subfolders.
     SubmitHierarchy(const QString &path, const FlowObject &element, int levels, int periodSeconds);
 
+    RunnableType getType() const override { return RunnableType::SubmitHierarchy; }
+
     void attachHierarchyInfo(bool attach, bool includeName, int levels, bool fromTop);
     bool attachesHierarchyInfo() const { return m_attachesInfo; }
 

@@ -30,6 +30,7 @@ public:
     void attach(std::function<void()> requestScan, std::shared_ptr<OpenWriters>);
 
     void start() override;
+    RunnableType getType() const override { return RunnableType::WatchFolder; }
     void forceUpdate() override;
     int getNumberOfItems() const override { return m_itemCount; }
     QByteArray pathOnDisk(const QString &path) const override;
