@@ -19,7 +19,7 @@ namespace {
 class SpawnPlan
 {
 public:
-    SpawnPlan()
+    explicit SpawnPlan(const QByteArray &folder)
     {
         sigset_t none;
         sigset_t brokenPipe;
@@ -36,6 +36,8 @@ public:
                 posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDWR, 0);
         }
         posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+        if (!folder.isEmpty())
+            posix_spawn_file_actions_addchdir_np(&actions, folder);
     }
     ~SpawnPlan()
     {
@@ -74,7 +76,8 @@ pid_t spawnThroughHelper(const QByteArray &path, char *const *arguments, const S
 
 } // namespace
 
-std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, const QStringList &arguments)
+std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, const QStringList &arguments,
+                                                       const QString &folder)
 {
     const QByteArray path = QFile::encodeName(program.contains('/') ? program : QStandardPaths::findExecutable(program));
     QList<QByteArray> texts{path};
@@ -85,7 +88,7 @@ std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, c
         pointers.push_back(text.data());
     pointers.push_back(nullptr);
 
-    const pid_t pid = spawnThroughHelper(path, pointers.data(), SpawnPlan());
+    const pid_t pid = spawnThroughHelper(path, pointers.data(), SpawnPlan(QFile::encodeName(folder)));
     if (pid < 0)
         return std::nullopt;
     const ProcessRef process = of(pid);

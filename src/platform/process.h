@@ -57,7 +57,8 @@ public:
     static bool setPriority(const ProcessRef &process, int value);
 
     // Starts a program in a session of its own, so that it outlives the caller.
-    [[nodiscard]] static std::optional<ProcessRef> startDetached(const QString &program, const QStringList &arguments);
+    [[nodiscard]] static std::optional<ProcessRef> startDetached(const QString &program, const QStringList &arguments,
+                                                                 const QString &folder = {});
 
     // Starts a program in a process group of its own. True once it runs.
     [[nodiscard]] static bool repeatingStart(QProcess &process, const QString &program, const QStringList &arguments,

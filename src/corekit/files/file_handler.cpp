@@ -502,13 +502,13 @@ QString FileHandler::findFileDepthFirst(const QString &folder, const QString &na
     return {};
 }
 
-QString FileHandler::splitOffSlashesFromPath(const QString &path)
+QString FileHandler::splitOffSlashesFromPath(const QString &path, bool leading, bool trailing)
 {
     qsizetype from = 0;
     qsizetype to = path.size();
-    while (from < to && (path[from] == u'/' || path[from] == u'\\'))
+    while (leading && from < to && (path[from] == u'/' || path[from] == u'\\'))
         ++from;
-    while (to > from && (path[to - 1] == u'/' || path[to - 1] == u'\\'))
+    while (trailing && to > from && (path[to - 1] == u'/' || path[to - 1] == u'\\'))
         --to;
     return path.mid(from, to - from);
 }

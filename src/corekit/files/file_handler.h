@@ -135,7 +135,7 @@ struct FileHandler
 
     static QString findFileDepthFirst(const QString &folder, const QString &name);
 
-    static QString splitOffSlashesFromPath(const QString &);
+    static QString splitOffSlashesFromPath(const QString &, bool leading = true, bool trailing = true);
 
     // Empty unless `name` is one plain component.
     static QString childPath(const QString &folder, const QString &name);

@@ -16,11 +16,11 @@ static void writeField(const FieldData &field, XmlNode &fields)
 
 // One object
 
-std::shared_ptr<ObjectData> readObject(const XmlNode &node)
+std::shared_ptr<ObjectData> readObject(const XmlNode &node, const QString &fieldsName)
 {
     auto object = std::make_shared<ObjectData>();
     object->properties = node.attributes;
-    if (const XmlNode *fields = node.child(u"Fields"_s)) {
+    if (const XmlNode *fields = node.child(fieldsName)) {
         object->fields->reserve(fields->children.size());
         for (const XmlNode &field : fields->children)
             object->fields->push_back(readField(field));

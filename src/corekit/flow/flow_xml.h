@@ -8,7 +8,8 @@ namespace ZECore {
 
 using ObjectList = std::vector<std::shared_ptr<ObjectData>>;
 
-std::shared_ptr<ObjectData> readObject(const XmlNode &);
+// `fields` is the child that holds them: "Fields", in declarations "ElementFields" or "ConnectionFields".
+std::shared_ptr<ObjectData> readObject(const XmlNode &, const QString &fields = QStringLiteral("Fields"));
 
 void writeObject(const ObjectData &, XmlNode &);
 

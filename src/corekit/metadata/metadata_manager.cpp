@@ -132,22 +132,22 @@ QString MetadataManager::getDatasetPath(const IJT &ijt, const QString &name) con
     return {};
 }
 
-QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt) const
+QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt, bool withBody) const
 {
     // Whoever asks gets all of them at once, and a script may have attached a film.
     constexpr qint64 mostBytes = 100 << 20;
     qint64 bytes = 0;
     QList<JobDataset> datasets;
     if (const QByteArray packet = readXmpPacket(ijt.getActiveFileName()); !packet.isEmpty())
-        datasets.append({{}, u"Embedded"_s, packet, {}});
+        datasets.append({{}, u"Embedded"_s, withBody ? packet : QByteArray(), {}});
     for (const DatasetEntry &entry : ijt.getDatasets()) {
         QFile file(getDatasetPath(ijt, entry.name));
         JobDataset dataset{entry.name, entry.model, {}, {}};
         if (!file.open(QIODevice::ReadOnly))
             dataset.error = file.errorString();
-        else if (bytes + file.size() > mostBytes)
+        else if (withBody && bytes + file.size() > mostBytes)
             dataset.error = u"The dataset is too large to be shown"_s;
-        else
+        else if (withBody)
             dataset.body = file.readAll();
         bytes += dataset.body.size();
         datasets.append(dataset);

@@ -46,7 +46,7 @@ public:
     QString getDatasetPath(const IJT &ticket, const QString &name) const;
 
     // All datasets of the job. The XMP packet inside its file comes first, when it has one.
-    QList<JobDataset> getJobDatasets(const IJT &ticket) const;
+    QList<JobDataset> getJobDatasets(const IJT &ticket, bool withBody = true) const;
 
     // What a checkpoint shows, evaluated for this job.
     static QList<MetadataToDisplay> getMetadataToDisplay(const FlowObject &element, const IJT &ticket,

@@ -42,9 +42,9 @@ QString documentFile(const QString &name)
     return {};
 }
 
-QString translateWithContext(const char *context, const QString &text)
+QString translateWithContext(const char *context, const QString &text, int n)
 {
-    return QCoreApplication::translate(context, QString(text).remove(QLatin1Char('\r')).toUtf8().constData());
+    return QCoreApplication::translate(context, QString(text).remove(QLatin1Char('\r')).toUtf8().constData(), nullptr, n);
 }
 
 } // namespace GuiLib

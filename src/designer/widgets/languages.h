@@ -16,6 +16,6 @@ QString documentFile(const QString &name);
 
 // Texts that stand in data files. Contexts: PropertyTagName, PropertyTooltip, PropertyEnums, ElementName, ElementTooltip,
 // PreferenceGroup, Logging.
-QString translateWithContext(const char *context, const QString &text);
+QString translateWithContext(const char *context, const QString &text, int n = -1);
 
 } // namespace GuiLib

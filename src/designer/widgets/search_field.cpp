@@ -18,7 +18,6 @@ namespace GuiLib {
 namespace {
 
 constexpr int typingPauseMilliseconds = 200;
-constexpr int historyLength = 7;
 
 // With Ctrl, a click switches an option and the menu stays open for the next one.
 class OptionsMenu : public QMenu
@@ -38,8 +37,9 @@ protected:
 
 } // namespace
 
-SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKey)
-    : m_historyKey(historyKey), m_menu(new OptionsMenu(this)), m_pause(new QTimer(this))
+SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKey, int historyLength, QWidget *parent)
+    : QLineEdit(parent), m_historyKey(historyKey), m_historyLength(historyLength), m_menu(new OptionsMenu(this)),
+      m_pause(new QTimer(this))
 {
     setPlaceholderText(hint);
     setAccessibleName(hint);
@@ -131,7 +131,7 @@ void SearchWidgetBase::remember()
     QStringList words = readDesignerSetting(m_historyKey).toStringList();
     words.removeIf([this](const QString &earlier) { return earlier.compare(text(), Qt::CaseInsensitive) == 0; });
     words.prepend(text());
-    writeDesignerSetting(m_historyKey, QStringList(words.mid(0, historyLength)));
+    writeDesignerSetting(m_historyKey, QStringList(words.mid(0, m_historyLength)));
 }
 
 void SearchWidgetBase::layOutAbove(QWidget &content, QWidget &pane)

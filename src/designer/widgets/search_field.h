@@ -13,7 +13,10 @@ class SearchWidgetBase : public QLineEdit
     Q_OBJECT
 
 public:
-    explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {});
+    static constexpr int usualHistoryLength = 7;
+
+    explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {}, int historyLength = usualHistoryLength,
+                              QWidget *parent = nullptr);
 
     // Adds a checkable option. Changing it searches again.
     QAction *addOption(const QString &text, bool on);
@@ -42,6 +45,7 @@ private:
     void remember();
 
     QString m_historyKey;
+    int m_historyLength;
     QMenu *m_menu;
     QList<QAction *> m_options;
     QTimer *m_pause;
