@@ -101,8 +101,9 @@ void BasicRequestCollector::work(std::stop_token stop)
 
 void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
 {
-    const std::optional<QString> reply = sendRequestXml(QString::fromUtf8(sent.list.toXml(0)));
-    QList<int> open = reply && !reply->contains(u"<Error>"_s) ? sent.ids : QList<int>();
+    QString answer;
+    const bool accepted = sendRequestXml(QString::fromUtf8(sent.list.toXml(0)), answer) && !answer.contains(u"<Error>"_s);
+    QList<int> open = accepted ? sent.ids : QList<int>();
 
     // One unanswered poll is retried: Cancel interrupts a call, while the server goes on working.
     bool wasSilent = false;
@@ -115,10 +116,9 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
         }
         if (stop.stop_requested())
             return;
-        if (aborting && !abortRequests(open))
+        if (aborting && !abortRequests(open, answer))
             break;
-        const std::optional<QString> answer = checkRequestsStatus(open);
-        const auto list = answer ? XmlNode::parse(answer->toUtf8()) : std::nullopt;
+        const auto list = checkRequestsStatus(open, answer) ? XmlNode::parse(answer.toUtf8()) : std::nullopt;
         if (!list) {
             if (std::exchange(wasSilent, true))
                 break;

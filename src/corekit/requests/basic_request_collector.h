@@ -12,7 +12,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <stop_token>
 #include <thread>
 #include <vector>
@@ -40,10 +39,10 @@ public slots:
     void abortRequest();
 
 protected:
-    // These three call the server, on the collector's thread. They return nothing when it did not answer.
-    virtual std::optional<QString> sendRequestXml(const QString &requests) = 0;
-    virtual std::optional<QString> checkRequestsStatus(const QList<int> &ids) = 0;
-    virtual std::optional<QString> abortRequests(const QList<int> &ids) = 0;
+    // These three call the server, on the collector's thread. They return false when it did not answer.
+    virtual bool sendRequestXml(const QString &requests, QString &answer) = 0;
+    virtual bool checkRequestsStatus(const QList<int> &ids, QString &answer) = 0;
+    virtual bool abortRequests(const QList<int> &ids, QString &answer) = 0;
 
     // These three are called on the creating thread.
     virtual void showProgress() = 0;

@@ -204,26 +204,34 @@ void RequestCollector::saveMessage(const QString &text, const QStringList &argum
     addRequests(std::move(requests));
 }
 
+namespace {
+
 // The collector's own thread may wait for the answer.
-static std::optional<QString> answerIn(QFuture<QString> future)
+bool waitFor(const QFuture<QString> &future, QString &answer)
 {
-    future.waitForFinished();
-    return future.isCanceled() || !future.resultCount() ? std::nullopt : std::optional(future.result());
+    QFuture<QString> waiting = future;
+    waiting.waitForFinished();
+    if (waiting.isCanceled() || !waiting.resultCount())
+        return false;
+    answer = waiting.result();
+    return true;
 }
 
-std::optional<QString> RequestCollector::sendRequestXml(const QString &xml)
+} // namespace
+
+bool RequestCollector::sendRequestXml(const QString &xml, QString &answer)
 {
-    return answerIn(m_connection.sendDesignerRequest(xml));
+    return waitFor(m_connection.sendDesignerRequest(xml), answer);
 }
 
-std::optional<QString> RequestCollector::checkRequestsStatus(const QList<int> &ids)
+bool RequestCollector::checkRequestsStatus(const QList<int> &ids, QString &answer)
 {
-    return answerIn(m_connection.checkRequestStatus(ids));
+    return waitFor(m_connection.checkRequestStatus(ids), answer);
 }
 
-std::optional<QString> RequestCollector::abortRequests(const QList<int> &ids)
+bool RequestCollector::abortRequests(const QList<int> &ids, QString &answer)
 {
-    return answerIn(m_connection.abortDesignerRequest(ids));
+    return waitFor(m_connection.abortDesignerRequest(ids), answer);
 }
 
 void RequestCollector::showProgress()

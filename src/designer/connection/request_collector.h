@@ -43,9 +43,9 @@ public:
     void saveMessage(const QString &text, const QStringList &arguments);
 
 protected:
-    std::optional<QString> sendRequestXml(const QString &xml) override;
-    std::optional<QString> checkRequestsStatus(const QList<int> &ids) override;
-    std::optional<QString> abortRequests(const QList<int> &ids) override;
+    bool sendRequestXml(const QString &xml, QString &answer) override;
+    bool checkRequestsStatus(const QList<int> &ids, QString &answer) override;
+    bool abortRequests(const QList<int> &ids, QString &answer) override;
     void showProgress() override;
     void showRequestProgress(const ZECore::BasicRequest &request) override;
     void hideProgress() override;

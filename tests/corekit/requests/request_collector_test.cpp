@@ -29,12 +29,12 @@ struct Question : BasicRequest
 struct Collector : BasicRequestCollector
 {
     ~Collector() override { shutDown(); }
-    std::optional<QString> sendRequestXml(const QString &xml) override
+    bool sendRequestXml(const QString &xml, QString &) override
     {
         list = *XmlNode::parse(xml.toUtf8());
-        return isThere ? std::optional(QString()) : std::nullopt;
+        return isThere;
     }
-    std::optional<QString> checkRequestsStatus(const QList<int> &ids) override
+    bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
     {
         ++polls;
         XmlNode status{"StatusList"};
@@ -42,7 +42,8 @@ struct Collector : BasicRequestCollector
             if (ids.contains(request.attribute("Id").toInt()) && request.attribute("Type") != forgottenType)
                 status.children.push_back(answered(request));
         }
-        return status.toXml(0);
+        answer = status.toXml(0);
+        return true;
     }
     XmlNode answered(const XmlNode &request) const
     {
@@ -57,11 +58,7 @@ struct Collector : BasicRequestCollector
         answer.add("Result", "done");
         return answer;
     }
-    std::optional<QString> abortRequests(const QList<int> &) override
-    {
-        isAborted = true;
-        return QString();
-    }
+    bool abortRequests(const QList<int> &, QString &) override { return isAborted = true; }
     void showProgress() override { isShown = true; }
     void showRequestProgress(const BasicRequest &) override {}
     void hideProgress() override { isShown = false; }

@@ -34,19 +34,20 @@ public:
     ~OneAfterTheOther() override { shutDown(); }
 
 protected:
-    std::optional<QString> sendRequestXml(const QString &) override
+    bool sendRequestXml(const QString &, QString &) override
     {
         m_time.start();
-        return QString();
+        return true;
     }
-    std::optional<QString> checkRequestsStatus(const QList<int> &ids) override
+    bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
     {
-        QString answer = u"<StatusList>"_s;
+        answer = u"<StatusList>"_s;
         for (const int id : ids) {
             const bool isDone = m_time.hasExpired(id == ids.first() ? 2000 : 3000);
             answer += u"<Request Id='%1'><Status State='%2'/></Request>"_s.arg(id).arg(isDone ? 4 : 3);
         }
-        return answer + u"</StatusList>"_s;
+        answer += u"</StatusList>"_s;
+        return true;
     }
 
 private:
