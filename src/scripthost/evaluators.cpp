@@ -58,6 +58,12 @@ public:
     std::optional<JobBasic> job;
 };
 
+void reportErrors(const QList<ZECore::VariableError> &errors, const QString &property, ILogInterface &log)
+{
+    for (const ZECore::VariableError &error : errors)
+        log.log(scriptMessage(LogType::Warning, error.message, QStringList{property, error.variable, error.argument}));
+}
+
 // One after the other from the left; the operator that binds first goes first.
 bool combined(QList<bool> answers, QList<ZECore::Combination> operators, ZECore::Combination first)
 {
@@ -78,13 +84,13 @@ bool combined(QList<bool> answers, QList<ZECore::Combination> operators, ZECore:
 }
 
 // Returns the beginning of the message for a condition that can't be used; empty for a good one.
-QString findFault(const std::optional<Condition> &condition)
+QString readCondition(const QString &xml, Condition &condition)
 {
-    if (!condition)
+    if (!VariableManager::getConditionFromXML(xml, condition))
         return u"Can't parse property: "_s;
-    if (condition->terms.isEmpty())
+    if (condition.terms.isEmpty())
         return u"Empty conditions list: "_s;
-    if (condition->terms.size() != condition->combinations.size() + 1)
+    if (condition.terms.size() != condition.combinations.size() + 1)
         return u"Inconsistent conditions list: "_s;
     return {};
 }
@@ -123,45 +129,43 @@ QString VariableEvaluator::evaluateText(const QString &text, const QString &prop
 {
     if (!text.contains(u'['))
         return text;
-    const ZECore::ParsedText parsed = VariableManager::parseText(text);
-    if (!parsed.error && parsed.variables.isEmpty())
+    ZECore::ParsedTextProperty parsed;
+    QList<ZECore::VariableError> errors;
+    const bool isReadable = VariableManager::instance().getParsedTextProperty(text, parsed, errors);
+    if (isReadable && parsed.variables.isEmpty())
         return text;
     const Subject subject(flow, elementId, job, log, m_preferences());
-    if (const auto &error = parsed.error) {
-        subject.log().log(
-            scriptMessage(LogType::Warning, error->message, QStringList{property, error->variable, error->argument}));
+    if (!isReadable) {
+        reportErrors(errors, property, subject.log());
         return text;
     }
-    QString result;
-    qsizetype done = 0;
-    for (const auto &[start, end] : parsed.places) {
-        const QString variable = text.sliced(start, end - start);
-        const QVariant value = subject.job->getTextForVariable(variable, subject.rootObject());
-        result += text.sliced(done, start - done);
+    QString result = parsed.pieces.value(0);
+    for (qsizetype i = 0; i < parsed.variables.size(); ++i) {
+        const QVariant value = subject.job->getTextForVariable(parsed.variables[i], subject.rootObject());
         if (!value.isValid())
-            result += variable;
+            result += parsed.variables[i];
         else
             result += form == ZECore::ValueForm::HtmlEscaped ? value.toString().toHtmlEscaped() : value.toString();
-        done = end;
+        result += parsed.pieces.value(i + 1);
     }
-    return result + text.sliced(done);
+    return result;
 }
 
 QString VariableEvaluator::evaluateCondition(const QString &xml, const QString &property, const Flow *flow,
                                              const QString &elementId, const IJT *job, ILogInterface *log)
 {
+    Condition condition;
     if (xml.isEmpty())
         return u"false"_s;
-    const std::optional<Condition> condition = VariableManager::getConditionFromXML(xml);
-    if (const QString fault = findFault(condition); !fault.isEmpty()) {
+    if (const QString fault = readCondition(xml, condition); !fault.isEmpty()) {
         ZECore::log_assert(fault + property, "VariableEvaluator::evaluateCondition");
         return u"false"_s;
     }
     const Subject subject(flow, elementId, job, log, m_preferences());
     QList<bool> answers;
-    for (const ZECore::ConditionTerm &term : condition->terms)
+    for (const ZECore::ConditionTerm &term : condition.terms)
         answers.append(meets(subject, term, property));
-    return combined(answers, condition->combinations, condition->precedence) ? u"true"_s : u"false"_s;
+    return combined(answers, condition.combinations, condition.precedence) ? u"true"_s : u"false"_s;
 }
 
 // Expressions

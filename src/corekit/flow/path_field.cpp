@@ -42,11 +42,14 @@ bool leadsOutOfFolder(const FlowObjectField &field, const QString &value)
 {
     if (!field.getSubType().endsWith("textwithvar"_L1) || !holdsPath(field))
         return false;
+    ParsedTextProperty parsed;
+    QList<VariableError> errors;
     const QString written = field.getValue();
-    const ParsedText parsed = VariableManager::parseText(written);
-    if (parsed.error || parsed.variables.isEmpty() || VariableManager::parseVariable(written))
+    const bool isReadable = VariableManager::instance().getParsedTextProperty(written, parsed, errors);
+    const bool isOneVariable = parsed.variables.size() == 1 && parsed.variables.first() == written;
+    if (!isReadable || parsed.variables.isEmpty() || isOneVariable)
         return false;
-    const qsizetype folderLength = written.first(parsed.places.first().first).lastIndexOf(u'/') + 1;
+    const qsizetype folderLength = parsed.pieces.first().lastIndexOf(u'/') + 1;
     return folderLength > 0 ? leadsUpwards(value.mid(folderLength)) : hasStepUp(value) && !hasStepUp(written);
 }
 

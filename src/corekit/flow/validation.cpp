@@ -50,20 +50,31 @@ bool isFixedText(const QString &editor, const QString &value)
 
 bool areKnown(const QList<Variable> &variables)
 {
-    return VariableManager::instance().unknownNames(variables).isEmpty();
+    return !VariableManager::instance().checkForUnknownVariables(variables);
+}
+
+// False when the text is malformed.
+bool readVariables(const QString &text, QList<Variable> &found)
+{
+    Variable atCursor;
+    QList<VariableError> errors;
+    int start = 0;
+    int end = 0;
+    return VariableManager::instance().validateTextProperty(text, 0, atCursor, errors, start, end, found);
 }
 
 bool isTextWithVariables(const QString &text)
 {
-    const ParsedText parsed = VariableManager::parseText(text);
-    return !parsed.error && areKnown(parsed.variables);
+    QList<Variable> found;
+    return readVariables(text, found) && areKnown(found);
 }
 
 bool isCompleteCondition(const QString &xml)
 {
-    const std::optional<Condition> condition = VariableManager::getConditionFromXML(xml);
-    return condition && !condition->terms.isEmpty() && condition->combinations.size() == condition->terms.size() - 1 &&
-           std::ranges::all_of(condition->terms, [](const ConditionTerm &term) {
+    Condition condition;
+    return VariableManager::getConditionFromXML(xml, condition) && !condition.terms.isEmpty() &&
+           condition.combinations.size() == condition.terms.size() - 1 &&
+           std::ranges::all_of(condition.terms, [](const ConditionTerm &term) {
                return term.operation != VariableOperation::None && areKnown({term.variable});
            });
 }
@@ -172,14 +183,20 @@ bool Validation::isValid(const FlowObjectField &field, const QString &value, con
 QStringList Validation::unknownVariables(const FlowObjectField &field)
 {
     QList<Variable> used;
-    if (field.getSubType().endsWith("textwithvar"_L1)) {
-        used = VariableManager::parseText(field.getValue()).variables;
-    } else if (field.getSubType() == XMLValues::EDITOR_CONDITIONWITHVAR) {
-        const Condition condition = VariableManager::getConditionFromXML(field.getValue()).value_or(Condition());
-        for (const ConditionTerm &term : condition.terms)
-            used << term.variable;
-    }
-    return VariableManager::instance().unknownNames(used);
+    Condition condition;
+    if (field.getSubType().endsWith("textwithvar"_L1))
+        readVariables(field.getValue(), used);
+    else if (field.getSubType() == XMLValues::EDITOR_CONDITIONWITHVAR)
+        VariableManager::getConditionFromXML(field.getValue(), condition);
+    for (const ConditionTerm &term : std::as_const(condition.terms))
+        used << term.variable;
+    QList<Variable> unknown;
+    VariableManager::instance().checkForUnknownVariables(used, &unknown);
+    QStringList names;
+    for (const Variable &variable : std::as_const(unknown))
+        names << variable.name;
+    names.removeDuplicates();
+    return names;
 }
 
 } // namespace ZECore

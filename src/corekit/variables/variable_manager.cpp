@@ -61,26 +61,38 @@ VariableManager::VariableManager()
     }
 }
 
-std::optional<VariableDefinition> VariableManager::getVariableDefinition(const QString &name) const
+bool VariableManager::getVariableDefinition(const QString &name, VariableDefinition &definition) const
 {
     const qsizetype place = m_places.value(name.toLower(), -1);
-    return place >= 0 ? std::optional(m_catalogue[place]) : std::nullopt;
+    if (place >= 0)
+        definition = m_catalogue[place];
+    return place >= 0;
 }
 
-QStringList VariableManager::unknownNames(const QList<Variable> &variables) const
+bool VariableManager::checkForUnknownVariables(const QList<Variable> &variables, QList<Variable> *unknown) const
 {
-    QStringList names;
+    bool found = false;
     for (const Variable &variable : variables) {
-        if (!m_places.contains(variable.name.toLower()))
-            names.append(variable.name);
+        if (m_places.contains(variable.name.toLower()))
+            continue;
+        found = true;
+        if (unknown)
+            unknown->append(variable);
     }
-    names.removeDuplicates();
-    return names;
+    return found;
 }
 
 // Texts
 
 namespace {
+
+struct FoundVariable
+{
+    Variable variable;
+    // The positions in the text; `end` is exclusive.
+    qsizetype start = 0;
+    qsizetype end = 0;
+};
 
 // Reads one text from left to right.
 class VariableReader
@@ -88,21 +100,22 @@ class VariableReader
 public:
     explicit VariableReader(const QString &text) : m_text(text) {}
 
-    ParsedText read()
+    // The next variable, skipping plain text; none at the end and after an error.
+    std::optional<FoundVariable> next()
     {
-        while (!m_parsed.error && (m_place = m_text.indexOf(u'[', m_place)) >= 0) {
-            const qsizetype start = m_place++;
-            Variable variable;
-            if (!readName(variable.name))
+        while (errors.isEmpty() && (m_place = m_text.indexOf(u'[', m_place)) >= 0) {
+            FoundVariable found{.start = m_place++};
+            if (!readName(found.variable.name))
                 continue;
-            readArguments(variable);
-            if (m_parsed.error)
-                break;
-            m_parsed.variables.append(variable);
-            m_parsed.places.append({int(start), int(m_place)});
+            readArguments(found.variable);
+            found.end = m_place;
+            if (errors.isEmpty())
+                return found;
         }
-        return m_parsed;
+        return std::nullopt;
     }
+
+    QList<VariableError> errors;
 
 private:
     bool readName(QString &name)
@@ -184,26 +197,54 @@ private:
 
     void fail(const QString &message, const QString &variable, const QString &argument = {})
     {
-        m_parsed.error = {message, variable, argument};
+        errors.append(VariableError{message, variable, argument});
     }
 
-    ParsedText m_parsed;
     const QString &m_text;
     qsizetype m_place = 0;
 };
 
 } // namespace
 
-ParsedText VariableManager::parseText(const QString &text)
+bool VariableManager::validateTextProperty(const QString &text, int cursor, Variable &atCursor, QList<VariableError> &errors,
+                                           int &start, int &end, QList<Variable> &all) const
 {
-    return VariableReader(text).read();
+    atCursor = {};
+    start = end = cursor;
+    all.clear();
+    VariableReader reader(text);
+    while (const std::optional<FoundVariable> found = reader.next()) {
+        all.append(found->variable);
+        if (found->start < cursor && cursor < found->end) {
+            atCursor = found->variable;
+            start = int(found->start);
+            end = int(found->end);
+        }
+    }
+    errors = reader.errors;
+    return errors.isEmpty();
+}
+
+bool VariableManager::getParsedTextProperty(const QString &text, ParsedTextProperty &parsed, QList<VariableError> &errors) const
+{
+    parsed = {};
+    VariableReader reader(text);
+    qsizetype begin = 0;
+    while (const std::optional<FoundVariable> found = reader.next()) {
+        parsed.pieces.append(text.mid(begin, found->start - begin));
+        parsed.variables.append(text.mid(found->start, found->end - found->start));
+        begin = found->end;
+    }
+    parsed.pieces.append(text.mid(begin));
+    errors = reader.errors;
+    return errors.isEmpty();
 }
 
 std::optional<Variable> VariableManager::parseVariable(const QString &text)
 {
-    const ParsedText parsed = parseText(text);
-    const bool isOneVariable = !parsed.places.isEmpty() && parsed.places.first() == std::pair(0, int(text.size()));
-    return isOneVariable ? std::optional(parsed.variables.first()) : std::nullopt;
+    VariableReader reader(text);
+    const std::optional<FoundVariable> found = reader.next();
+    return found && found->start == 0 && found->end == text.size() ? std::optional(found->variable) : std::nullopt;
 }
 
 QString VariableManager::formatVariable(const Variable &variable)
@@ -255,20 +296,21 @@ static Combination combinationOf(const QString &stored)
     return stored.trimmed().toInt() == int(Combination::Or) ? Combination::Or : Combination::And;
 }
 
-std::optional<Condition> VariableManager::getConditionFromXML(const QString &xml)
+bool VariableManager::getConditionFromXML(const QString &xml, Condition &condition)
 {
+    condition = {};
     const std::optional<XmlNode> root = XmlNode::parse(xml.toUtf8());
     const XmlNode *items = root && root->name == XMLKey::VC_CONDITION ? root->child(XMLKey::VC_ITEMS) : nullptr;
     if (!items)
-        return std::nullopt;
-    Condition condition{.precedence = combinationOf(root->attribute(XMLKey::VC_PRECEDENCE))};
+        return false;
+    condition.precedence = combinationOf(root->attribute(XMLKey::VC_PRECEDENCE));
     for (const XmlNode &item : items->children)
         condition.terms.append(readTerm(item));
     if (const XmlNode *operators = root->child(XMLKey::VC_OPERATORS)) {
         for (const XmlNode &item : operators->children)
             condition.combinations.append(combinationOf(item.text));
     }
-    return condition;
+    return true;
 }
 
 QString VariableManager::getXMLfromCondition(const Condition &condition)

@@ -76,16 +76,12 @@ struct VariableError
     QString argument;
 };
 
-// What stands in a text with variables.
-struct ParsedText
+struct ParsedTextProperty
 {
-    QList<Variable> variables;
+    // The plain text around the variables. There is one piece more than there are variables.
+    QStringList pieces;
 
-    // For each variable where it begins, and the place after it.
-    QList<std::pair<int, int>> places;
-
-    // Behind this fault nothing was read.
-    std::optional<VariableError> error;
+    QStringList variables;
 };
 
 struct ConditionTerm
@@ -124,22 +120,24 @@ public:
 
     // The group that is called "IPTC" here is "Iptc" in the names of variables.
     QMap<QString, QString> getGroupsDescription() const { return m_groups; }
-    std::optional<VariableDefinition> getVariableDefinition(const QString &name) const;
+    bool getVariableDefinition(const QString &name, VariableDefinition &) const;
 
-    // The names of those that the catalogue lacks, each once.
-    QStringList unknownNames(const QList<Variable> &) const;
+    // `start` and `end` are where the variable at the cursor begins and the place after it; both are the cursor when there is
+    // none.
+    bool validateTextProperty(const QString &text, int cursor, Variable &atCursor, QList<VariableError> &, int &start, int &end,
+                              QList<Variable> &all) const;
 
-    static ParsedText parseText(const QString &text);
+    // True when there are unknown ones.
+    bool checkForUnknownVariables(const QList<Variable> &, QList<Variable> *unknown = nullptr) const;
+
+    bool getParsedTextProperty(const QString &text, ParsedTextProperty &, QList<VariableError> &) const;
 
     // The whole text must be one variable.
     static std::optional<Variable> parseVariable(const QString &text);
 
     static QString formatVariable(const Variable &);
     static QString formatVariableError(const VariableError &, const QString &propertyName);
-
-    // Empty when the text is no condition.
-    static std::optional<Condition> getConditionFromXML(const QString &xml);
-
+    static bool getConditionFromXML(const QString &xml, Condition &);
     static QString getXMLfromCondition(const Condition &);
 
 private:

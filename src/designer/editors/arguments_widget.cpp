@@ -16,7 +16,7 @@
 #include <QRegularExpressionValidator>
 
 using namespace Qt::StringLiterals;
-using ZECore::Variable, ZECore::VariableDefinition, ZECore::VariableManager, ZECore::VariableType;
+using ZECore::Variable, ZECore::VariableDefinition, ZECore::VariableType;
 
 namespace GuiLib {
 
@@ -93,7 +93,7 @@ void ArgumentsWidget::setVariable(const Variable &variable)
     for (int column = 1; column < gridColumns; column += 2)
         m_grid->setColumnStretch(column, 1);
     static_cast<QVBoxLayout *>(layout())->insertWidget(0, m_editorsPage);
-    const std::optional<VariableDefinition> definition = VariableManager::instance().getVariableDefinition(variable.name);
+    const std::optional<VariableDefinition> definition = variableDefinition(variable.name);
     if (!definition)
         return;
     m_required = definition->requiredArguments;

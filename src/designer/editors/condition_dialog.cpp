@@ -28,9 +28,13 @@ ConditionTerm newTerm()
 
 Condition storedOrNew(const QString &xml)
 {
-    const std::optional<Condition> stored = VariableManager::getConditionFromXML(xml);
-    const bool isWhole = stored && stored->combinations.size() == stored->terms.size() - 1;
-    return isWhole ? *stored : Condition{.terms = {newTerm()}, .precedence = Combination::Or};
+    Condition condition;
+    if (VariableManager::getConditionFromXML(xml, condition) && condition.combinations.size() == condition.terms.size() - 1)
+        return condition;
+    condition = {};
+    condition.terms << newTerm();
+    condition.precedence = Combination::Or;
+    return condition;
 }
 
 } // namespace
@@ -168,7 +172,7 @@ void VariablesConditionDialog::check()
         }
         used << row->term().variable;
     }
-    if (error.isEmpty() && !VariableManager::getConditionFromXML(value()))
+    if (Condition stored; error.isEmpty() && !VariableManager::getConditionFromXML(value(), stored))
         error = tr("Condition is not valid");
     m_precedenceSection->setVisible(junctions.size() > 1);
     const bool mindsCase = std::ranges::any_of(m_rows, [](const ConditionRow *row) { return row->mindsLetterCase(); });

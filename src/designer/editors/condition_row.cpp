@@ -20,8 +20,7 @@
 #include <QToolButton>
 
 using namespace Qt::StringLiterals;
-using ZECore::Combination, ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableManager;
-using ZECore::VariableOperation, ZECore::VariableType;
+using ZECore::Combination, ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableOperation, ZECore::VariableType;
 
 namespace GuiLib {
 
@@ -95,7 +94,8 @@ bool isWorkInRow(const QEvent &event)
 
 QString errorInArguments(const Variable &variable)
 {
-    return errorIn(VariableManager::parseText(VariableManager::formatVariable(variable)), ConditionRow::tr("Condition"));
+    const CheckedText checked = checkTextWithVariables(ZECore::VariableManager::formatVariable(variable));
+    return checked.errorText(ConditionRow::tr("Condition"));
 }
 
 } // namespace
@@ -187,7 +187,7 @@ void ConditionRow::showVariable()
     const QSignalBlocker quietGroup(m_group);
     const QSignalBlocker quietVariable(m_variable);
     const QString name = m_term.variable.name;
-    const auto definition = VariableManager::instance().getVariableDefinition(name);
+    const auto definition = variableDefinition(name);
     if (definition)
         m_term.valueType = definition->type;
     m_group->setPlaceholderText(name.section(u'.', 0, 0));
@@ -205,7 +205,7 @@ void ConditionRow::showOperations()
 {
     const QSignalBlocker quiet(m_operation);
     const QList<VariableOperation> offered = operationsFor(m_term.valueType);
-    if (!offered.contains(m_term.operation) && VariableManager::instance().getVariableDefinition(m_term.variable.name))
+    if (!offered.contains(m_term.operation) && variableDefinition(m_term.variable.name))
         m_term.operation = offered.first();
     m_operation->clear();
     for (const VariableOperation operation : offered)
@@ -260,7 +260,7 @@ void ConditionRow::setPlace(bool isFirst, bool isOnly)
 QString ConditionRow::error() const
 {
     const QString name = m_term.variable.name;
-    if (!VariableManager::instance().getVariableDefinition(name))
+    if (!variableDefinition(name))
         return m_isEdited ? tr("There is no variable '%1'. Choose one from the lists.").arg(name) : QString();
     if (const QString error = errorInArguments(m_term.variable); !error.isEmpty())
         return error;

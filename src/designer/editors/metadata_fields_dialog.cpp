@@ -175,8 +175,9 @@ MetadataField fieldOfEntry(const MetadataEntry &entry, bool isDisplayed)
 
 bool usesKnownVariables(const QString &text)
 {
-    const ZECore::ParsedText parsed = VariableManager::parseText(text);
-    return !parsed.error && !parsed.variables.isEmpty() && VariableManager::instance().unknownNames(parsed.variables).isEmpty();
+    const CheckedText checked = checkTextWithVariables(text);
+    return checked.errors.isEmpty() && !checked.variables.isEmpty() &&
+           !VariableManager::instance().checkForUnknownVariables(checked.variables);
 }
 
 bool isFormatMet(const MetadataEntry &entry)

@@ -29,10 +29,18 @@ QString groupOf(const QString &variableName)
     return {};
 }
 
+std::optional<VariableDefinition> variableDefinition(const QString &name)
+{
+    VariableDefinition definition;
+    if (!VariableManager::instance().getVariableDefinition(name, definition))
+        return std::nullopt;
+    return definition;
+}
+
 Variable defaultVariable(const QString &name)
 {
     Variable variable{name, {}};
-    if (const auto definition = VariableManager::instance().getVariableDefinition(name))
+    if (const auto definition = variableDefinition(name))
         for (const QString &argument : definition->requiredArguments)
             variable.arguments.append({argument, {}});
     return variable;
@@ -56,9 +64,20 @@ QString variableTypeText(VariableType type)
     return {};
 }
 
-QString errorIn(const ZECore::ParsedText &text, const QString &propertyName)
+QString CheckedText::errorText(const QString &propertyName) const
 {
-    return text.error ? VariableManager::formatVariableError(*text.error, propertyName) : QString();
+    QStringList messages;
+    for (const ZECore::VariableError &error : errors)
+        messages << VariableManager::formatVariableError(error, propertyName);
+    return messages.join(QLatin1String("; "));
+}
+
+CheckedText checkTextWithVariables(const QString &text, int cursor)
+{
+    CheckedText checked;
+    VariableManager::instance().validateTextProperty(text, cursor, checked.atCursor, checked.errors, checked.start, checked.end,
+                                                     checked.variables);
+    return checked;
 }
 
 } // namespace GuiLib

@@ -14,12 +14,28 @@ QStringList variablesOf(const QString &group);
 // The listed group of a full name. Empty when there is no such group.
 QString groupOf(const QString &variableName);
 
+std::optional<ZECore::VariableDefinition> variableDefinition(const QString &name);
+
 // The variable with its required arguments, all empty.
 ZECore::Variable defaultVariable(const QString &name);
 
 QString variableTypeText(ZECore::VariableType type);
 
-// What is wrong with a text with variables. Empty when nothing is.
-QString errorIn(const ZECore::ParsedText &text, const QString &propertyName);
+// What the catalogue finds in a text with variables.
+struct CheckedText
+{
+    QList<ZECore::VariableError> errors;
+    QList<ZECore::Variable> variables;
+
+    // The variable at the cursor, where it begins, and the place after it. Its name is empty when there is none.
+    ZECore::Variable atCursor;
+    int start = 0;
+    int end = 0;
+
+    // All errors in one message, which names the property. Empty when there are none.
+    QString errorText(const QString &propertyName) const;
+};
+
+CheckedText checkTextWithVariables(const QString &text, int cursor = 0);
 
 } // namespace GuiLib

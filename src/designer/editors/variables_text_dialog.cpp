@@ -68,21 +68,18 @@ bool VariablesTextDialog::eventFilter(QObject *watched, QEvent *event)
 
 void VariablesTextDialog::check()
 {
-    const ZECore::ParsedText parsed = VariableManager::parseText(value());
-    const int cursor = m_text->textCursor().position();
+    const CheckedText checked = checkTextWithVariables(value(), m_text->textCursor().position());
     m_variableSpan.reset();
     QList<QTextEdit::ExtraSelection> marks;
-    for (qsizetype i = 0; i < parsed.places.size(); ++i) {
-        if (cursor <= parsed.places[i].first || cursor >= parsed.places[i].second)
-            continue;
-        m_variableSpan = parsed.places[i];
-        variables().selectVariable(parsed.variables[i]);
+    if (!checked.atCursor.name.isEmpty()) {
+        m_variableSpan = {checked.start, checked.end};
+        variables().selectVariable(checked.atCursor);
         marks.append({selectionOf(*m_text, *m_variableSpan), {}});
         marks.last().format.setBackground(tone(Tone::Selection));
     }
     m_text->setExtraSelections(marks);
     variables().setUpdating(m_variableSpan.has_value());
-    showState(errorIn(parsed, translateWithContext("PropertyTagName", request().name)), parsed.variables);
+    showState(checked.errorText(translateWithContext("PropertyTagName", request().name)), checked.variables);
 }
 
 void VariablesTextDialog::insertVariable()

@@ -151,7 +151,7 @@ void VariablesView::showGroup()
 void VariablesView::showVariable(const Variable &variable)
 {
     const QString group = m_groups->currentItem()->text();
-    const auto definition = VariableManager::instance().getVariableDefinition(variable.name);
+    const auto definition = variableDefinition(variable.name);
     m_title->setText(definition ? u"%1 (%2)"_s.arg(definition->name, variableTypeText(definition->type)) : group);
     const QString description =
         definition ? definition->description : VariableManager::instance().getGroupsDescription().value(group);

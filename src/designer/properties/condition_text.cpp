@@ -64,8 +64,9 @@ QString operationText(Op operation)
 
 QString conditionText(const QString &xml)
 {
-    const auto condition = ZECore::VariableManager::getConditionFromXML(xml).value_or(ZECore::Condition());
-    if (condition.combinations.size() + 1 != condition.terms.size())
+    ZECore::Condition condition;
+    if (!ZECore::VariableManager::getConditionFromXML(xml, condition) ||
+        condition.combinations.size() + 1 != condition.terms.size())
         return {};
     // What binds first is one group; brackets are needed only where the other combination stands beside it.
     const Combination first = condition.precedence;

@@ -144,9 +144,9 @@ const QHash<QString, Getter> &getters()
 
 QVariant variableValue(const Variable &variable, const JobBasic &job, const TidewellBasic *root)
 {
-    const auto definition = ZECore::VariableManager::instance().getVariableDefinition(variable.name);
-    if (!definition)
+    VariableDefinition definition;
+    if (!ZECore::VariableManager::instance().getVariableDefinition(variable.name, definition))
         return {};
-    const Getter getter = definition->path.isEmpty() ? getters().value(variable.name.toLower()) : embeddedValue;
-    return getter ? getter({variable, *definition, job, root}) : QVariant();
+    const Getter getter = definition.path.isEmpty() ? getters().value(variable.name.toLower()) : embeddedValue;
+    return getter ? getter({variable, definition, job, root}) : QVariant();
 }

@@ -128,9 +128,10 @@ TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
     (*editing).findChildren<GuiLib::ConditionRow *>()[1]->selector()->click();
     EXPECT_EQ(shown<QLineEdit>(*editing, "Tag").text(), "Client");
 
-    const Condition condition = VariableManager::getConditionFromXML(editing.pressOk().value).value();
+    Condition condition;
+    ASSERT_TRUE(VariableManager::getConditionFromXML(editing.pressOk().value, condition));
     QStringList variables;
-    for (const ZECore::ConditionTerm &term : condition.terms)
+    for (const ZECore::ConditionTerm &term : std::as_const(condition.terms))
         variables << VariableManager::formatVariable(term.variable);
     EXPECT_EQ(variables.join(u' '), R"([Unheard.Of] [Job.PrivateData:Tag="Client"] [Job.IsFile])");
     EXPECT_EQ(condition.terms.first().operation, VariableOperation::Contains);
