@@ -169,6 +169,19 @@ bool SystemProcess::runsProgram(const ProcessRef &process, const QString &path)
     return file.isEmpty() || file == path;
 }
 
+bool SystemProcess::checkProcess(const QString &pattern)
+{
+    return !find(pattern).isEmpty();
+}
+
+bool SystemProcess::getProcessID(const QString &pattern, QString &id)
+{
+    const QList<ProcessRef> found = find(pattern);
+    if (!found.isEmpty())
+        id = QString::number(found.first().pid);
+    return !found.isEmpty();
+}
+
 bool SystemProcess::killProcess(const QString &pattern, const QString &folder)
 {
     QList<ProcessRef> found = find(pattern, folder);

@@ -38,6 +38,12 @@ public:
     // False when the process runs another program file than the one that now has this path: an update may have replaced it.
     [[nodiscard]] static bool runsProgram(const ProcessRef &process, const QString &path);
 
+    // True when a process of that name runs.
+    [[nodiscard]] static bool checkProcess(const QString &pattern);
+
+    // Tells the id of the first process of that name. False when none runs.
+    static bool getProcessID(const QString &pattern, QString &id);
+
     // Ends all processes of that name and waits for them. True when none is left, also when none ran.
     static bool killProcess(const QString &pattern, const QString &folder = {});
 

@@ -98,7 +98,7 @@ TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)
     EXPECT_FALSE(SystemProcess::startDetached(path + "x", {}));
     const auto process = SystemProcess::startDetached(path, {});
     ASSERT_TRUE(process);
-    ASSERT_TRUE(waitFor([&] { return !SystemProcess::find("A Rather*").isEmpty(); }));
+    ASSERT_TRUE(waitFor([&] { return SystemProcess::checkProcess("A Rather*"); }));
     EXPECT_EQ(SystemProcess::find(name + ".exe", here.path()), QList{*process});
     EXPECT_EQ(SystemProcess::programPath(*process), path);
     EXPECT_TRUE(SystemProcess::find(name, elsewhere.path()).isEmpty());

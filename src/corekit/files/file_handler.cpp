@@ -17,6 +17,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QLocale>
 #include <QStandardPaths>
 #include <QUuid>
 
@@ -39,6 +40,12 @@ namespace fs = std::filesystem;
 
 std::mutex tempMutex;
 QString tempFolder;
+
+// Trees are walked by the bytes of their names. QDir skips names that are not valid UTF-8, and a job would lose those files.
+fs::path nativePath(const QString &path)
+{
+    return fs::path(QFile::encodeName(path).toStdString());
+}
 
 QString textOf(const fs::path &path)
 {
@@ -208,7 +215,7 @@ template<typename Visit>
 void forEachBelow(const QString &folder, const Visit &visit)
 {
     std::error_code error;
-    auto entry = fs::recursive_directory_iterator(diskPath(folder), error);
+    auto entry = fs::recursive_directory_iterator(nativePath(folder), error);
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
         if (!visit(*entry))
             return;
@@ -394,7 +401,7 @@ bool FileHandler::flush(const QString &path)
             return true;
         });
     }
-    return flushFiles(files) && flushFile(diskPath(path));
+    return flushFiles(files) && flushFile(nativePath(path));
 }
 
 qint64 FileHandler::getByteCount(const QString &path)
@@ -432,7 +439,7 @@ int FileHandler::getFileCount(const QString &path)
 QStringList FileHandler::getFileList(const QString &path)
 {
     QStringList files;
-    const fs::path folder = diskPath(path);
+    const fs::path folder = nativePath(path);
     forEachBelow(path, [&](const fs::directory_entry &entry) {
         if (isFile(entry))
             files.append(textOf(entry.path().lexically_relative(folder)));
@@ -519,6 +526,11 @@ QString FileHandler::childPath(const QString &folder, const QString &name)
     return plain ? folder + u'/' + name : QString();
 }
 
+QString FileHandler::formatSize(qint64 bytes)
+{
+    return QLocale::c().formattedDataSize(bytes, 1, QLocale::DataSizeTraditionalFormat);
+}
+
 FileAutoCleaner::FileAutoCleaner(const QString &path)
 {
     add(path);
@@ -534,6 +546,11 @@ void FileAutoCleaner::add(const QString &path)
 {
     if (!path.isEmpty())
         m_paths << path;
+}
+
+void FileAutoCleaner::removeFromList(const QString &path)
+{
+    m_paths.removeAll(path);
 }
 
 } // namespace ZECore

@@ -140,6 +140,8 @@ struct FileHandler
     // Empty unless `name` is one plain component.
     static QString childPath(const QString &folder, const QString &name);
 
+    static QString formatSize(qint64 bytes);
+
 private:
     // False when the share does not answer the question in time.
     static bool returns(const platform::Mount &, const std::function<void()> &question);
@@ -160,6 +162,7 @@ public:
     ~FileAutoCleaner();
 
     void add(const QString &path);
+    void removeFromList(const QString &path);
 
 private:
     QStringList m_paths;

@@ -25,6 +25,11 @@ MetadataManager &MetadataManager::instance()
     return *manager;
 }
 
+void MetadataManager::finalize()
+{
+    instance().setDatasetsFolder({});
+}
+
 void MetadataManager::setDatasetsFolder(const QString &path)
 {
     const std::lock_guard lock(m_mutex);

@@ -34,6 +34,9 @@ public:
     // The one manager of the process. It is never destroyed.
     static MetadataManager &instance();
 
+    // Closes the manager; every later call is harmless and returns an empty result.
+    static void finalize();
+
     void setDatasetsFolder(const QString &path);
     static XmlNode createEmailMetadata(const EmailData &email);
     static XmlNode createQuillonMetadata(const QList<MetadataToFill> &fields);

@@ -172,6 +172,11 @@ QByteArray Encode::encodeUtf8(const QString &text, bool withMark)
     return withMark ? utf8Mark + text.toUtf8() : text.toUtf8();
 }
 
+QString Encode::fromWide(const char16_t *text, int length)
+{
+    return QString::fromUtf16(text, length);
+}
+
 } // namespace Helmfern
 
 namespace ZECore {

@@ -43,6 +43,7 @@ struct Encode
     static QByteArray encodeUtf16(const QString &text);
 
     static QByteArray encodeUtf8(const QString &text, bool withMark);
+    static QString fromWide(const char16_t *text, int length = -1);
 };
 
 } // namespace Helmfern

@@ -73,6 +73,11 @@ QString shortenName(const QString &name, int bytes)
     return cutToBytes(name.left(name.size() - suffix.size()), bytes - suffixBytes) + suffix;
 }
 
+QString sanitizeName(const QString &text)
+{
+    return replaceForbidden(text).normalized(QString::NormalizationForm_C);
+}
+
 QString sanitizeNameKeepTail(const QString &text)
 {
     return fitIntoName(replaceForbidden(text, u":/\\").normalized(QString::NormalizationForm_C));

@@ -5,6 +5,10 @@
 
 namespace ZECore {
 
+// Replaces each character that no file name may hold by "_". Blanks, dots, slashes, backslashes and colons stay, so this is only
+// for texts that are already known to be names.
+QString sanitizeName(const QString &text);
+
 // Makes one path component of any text: never "." or "..", at most 255 bytes, with its suffix kept.
 QString sanitizeNameKeepTail(const QString &text);
 

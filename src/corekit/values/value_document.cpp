@@ -13,8 +13,9 @@ XMLValueProcessor::XMLValueProcessor(const QString &value)
     if (!value.contains(u'<'))
         return;
     const std::optional<XmlNode> document = XmlNode::parse(value.toUtf8());
-    if (!document || document->name != "ValueDescription"_L1)
+    if (!document || (document->name != "ValueDescription"_L1 && document->name != "DefaultLocations"_L1))
         return;
+    m_root = document->name;
     m_type = document->attribute(u"Type"_s);
     for (const XmlNode &child : document->children) {
         Entry &entry = m_entries.emplaceBack(Entry{child.name, child.text, {}});
@@ -63,6 +64,16 @@ QList<MetadataField> XMLValueProcessor::metadataFields() const
     for (const Entry &entry : m_entries) {
         if (entry.name == "MetadataField"_L1)
             result.append({entry.attributes, entry.text});
+    }
+    return result;
+}
+
+QMap<QString, QString> XMLValueProcessor::locationsMap() const
+{
+    QMap<QString, QString> result;
+    if (m_root == "DefaultLocations"_L1) {
+        for (const Entry &entry : m_entries)
+            result.insert(entry.name, entry.text);
     }
     return result;
 }

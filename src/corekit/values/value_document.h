@@ -19,6 +19,8 @@ struct EmailInfo
 
     bool operator==(const EmailInfo &) const = default;
 };
+using Email = EmailInfo;
+using EmailInform = EmailInfo;
 
 struct UniversalData
 {
@@ -69,6 +71,9 @@ public:
     QList<UniversalData> universaldataFields() const;
     QList<MetadataField> metadataFields() const;
 
+    // For a document whose root is DefaultLocations: the text of each child, by its name.
+    QMap<QString, QString> locationsMap() const;
+
     static QString generateXMLValue(const QString &type, const QStringList &values);
     static QString generateXMLValue(const QString &type, const QList<EmailInfo> &);
     static QString generateXMLValue(const QString &type, const QList<UniversalData> &);
@@ -81,6 +86,7 @@ private:
         QString text;
         QMap<QString, QString> attributes;
     };
+    QString m_root;
     QString m_type;
     QList<Entry> m_entries;
 };

@@ -190,6 +190,11 @@ QString SNode::nodeValue() const
     return text;
 }
 
+QString SNode::nodePath() const
+{
+    return m_node ? takeXml(xmlGetNodePath(m_node)) : QString();
+}
+
 QString SNode::getQualifiedName() const
 {
     return m_node && m_node->type != XML_DOCUMENT_NODE ? qualifiedName(m_node) : QString();
@@ -261,6 +266,17 @@ QList<SNode> SNode::nodeAncestry() const
 SNode SNode::parentNode() const
 {
     return m_node && m_node->parent ? SNode(m_tree, m_node->parent) : SNode();
+}
+
+SNode SNode::previousSiblingElement(const QString &name) const
+{
+    if (!m_node || isAttribute())
+        return {};
+    for (xmlNode *sibling = m_node->prev; sibling; sibling = sibling->prev) {
+        if (sibling->type == XML_ELEMENT_NODE && (name.isEmpty() || qualifiedName(sibling) == name))
+            return SNode(m_tree, sibling);
+    }
+    return {};
 }
 
 SDocument SNode::getOwnerDocument() const

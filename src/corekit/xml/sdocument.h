@@ -49,6 +49,9 @@ public:
     // An element's own text, without that of its children.
     QString nodeValue() const;
 
+    // An XPath that selects the node. Elements in a default namespace appear as "*".
+    QString nodePath() const;
+
     QString getQualifiedName() const;
 
     // Empty for a node without a namespace.
@@ -70,6 +73,7 @@ public:
     QList<SNode> nodeAncestry() const;
 
     SNode parentNode() const;
+    SNode previousSiblingElement(const QString &name = {}) const;
     SDocument getOwnerDocument() const;
 
     // Empty when nothing is selected.
@@ -96,6 +100,8 @@ protected:
     std::shared_ptr<XmlTree> m_tree;
     _xmlNode *m_node = nullptr;
 };
+using SElement = SNode;
+using SAttribute = SNode;
 
 // Nothing is loaded from elsewhere, and entities that a document declares stay unexpanded, as "&name;".
 class SDocument : public SNode

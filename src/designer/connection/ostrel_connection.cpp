@@ -354,6 +354,11 @@ QFuture<bool> OstrelConnection::retryJob(QString path)
     return ask<bool>(Patience::Question, soap_call_ostrelservice__RetryJob, path);
 }
 
+QFuture<bool> OstrelConnection::retryJobs(QStringList paths)
+{
+    return ask<bool>(Patience::Work, soap_call_ostrelservice__RetryJobs, paths);
+}
+
 QFuture<QString> OstrelConnection::getProgressInfo()
 {
     return ask<QString>(Patience::Poll, soap_call_ostrelservice__GetProgressInfo);

@@ -104,6 +104,7 @@ public:
 
     QFuture<QList<ZECore::JobDataset>> getJobDatasets(QString jobId);
     QFuture<bool> retryJob(QString path);
+    QFuture<bool> retryJobs(QStringList paths);
     QFuture<QString> getProgressInfo();
     QFuture<QString> getDashboardData();
     QFuture<bool> retryDashboardItems(QStringList ids);

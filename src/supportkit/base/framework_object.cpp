@@ -20,6 +20,11 @@ const std::shared_ptr<BaseFrameworkEnvironment> &FrameworkObject::runningCall() 
     return script ? script->environment() : m_environment;
 }
 
+std::shared_ptr<ZECore::ILogInterface> FrameworkObject::getLogInterface() const
+{
+    return m_environment->call().log;
+}
+
 void FrameworkObject::logVariant(ZECore::LogType type, const QString &text, const QVariant &arguments) const
 {
     m_environment->log().log(scriptMessage(type, text, arguments));

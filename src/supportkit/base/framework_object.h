@@ -21,6 +21,8 @@ public:
     // The call to stop with. It isn't the object's own when a persistent script has kept the object from an earlier call.
     const std::shared_ptr<BaseFrameworkEnvironment> &runningCall() const;
 
+    std::shared_ptr<ZECore::ILogInterface> getLogInterface() const;
+
     // Writes to the log of the call. This is for C++ elements; scripts use log.
     void logVariant(ZECore::LogType type, const QString &text, const QVariant &arguments = {}) const;
 

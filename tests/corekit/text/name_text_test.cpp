@@ -11,17 +11,20 @@ TEST(NameText, BecomesOnePathComponent)
     {
         const char *text;
         const char *name;
+        const char *oneComponent;
     } cases[] = {
-        {"C:\\jobs/a.pdf", "C__jobs_a.pdf"},
-        {"a\tb\nc\x7F.pdf", "a_b_c_.pdf"},
-        {"???", "___"},
-        {"../../etc", ".._.._etc"},
-        {"..", "__"},
-        {" .hidden ", " .hidden "},
-        {"e\u0301", "\u00E9"},
+        {"C:\\jobs/a.pdf", "C:\\jobs/a.pdf", "C__jobs_a.pdf"},
+        {"a\tb\nc\x7F.pdf", "a_b_c_.pdf", "a_b_c_.pdf"},
+        {"???", "___", "___"},
+        {"../../etc", "../../etc", ".._.._etc"},
+        {"..", "..", "__"},
+        {" .hidden ", " .hidden ", " .hidden "},
+        {"e\u0301", "\u00E9", "\u00E9"},
     };
-    for (const auto &c : cases)
-        EXPECT_EQ(sanitizeNameKeepTail(c.text), c.name);
+    for (const auto &c : cases) {
+        EXPECT_EQ(sanitizeName(c.text), c.name);
+        EXPECT_EQ(sanitizeNameKeepTail(c.text), c.oneComponent);
+    }
     EXPECT_EQ(sanitizeFileName(u"é/"_qs), u"e\u0301_"_qs);
     const QString korean = QString(28, u'각') + "ab1";
     EXPECT_EQ(sanitizeFileName(korean), korean) << "decomposed, no further digit would fit";

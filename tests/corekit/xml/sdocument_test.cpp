@@ -101,7 +101,10 @@ TEST(SDocument, ANodeKnowsItsPlace)
 {
     const SDocument document = documentOf(jdf, true);
     const SNode item = document.evalToNodes("//jdf:Item")[1];
+    EXPECT_EQ(item.nodePath(), "/*/*[1]/*[2]");
     EXPECT_EQ(item.nodeAncestry().size(), 3);
+    EXPECT_EQ(item.previousSiblingElement("Item").value(), "a");
+    EXPECT_EQ(document.evalToNodes(item.nodePath()), QList<SNode>{item});
     EXPECT_TRUE(document.getFormattedDoc().split('\n').value(item.lineNumber() - 1).contains("n=\"2\""));
     EXPECT_TRUE(document.createDefaultMap().contains("default_tidewell_ns"));
 }
