@@ -46,6 +46,13 @@ BasicRequest::BasicRequest(RequestType type, BasicRequest *parent) : QObject(par
         parent->m_children << this;
 }
 
+void BasicRequest::addChild(BasicRequest *child)
+{
+    child->setParent(this);
+    if (!m_children.contains(child))
+        m_children << child;
+}
+
 XmlNode BasicRequest::toXml() const
 {
     XmlNode request{requestName};
@@ -83,6 +90,15 @@ void BasicRequest::takeAnswer(const XmlNode &answer)
         child->takeAnswer(own ? *own : none);
     }
     processRelults(answer);
+}
+
+void RequestGroup::appendRequest(BasicRequest *request)
+{
+    addChild(request);
+}
+void RequestGroup::processRelults(const XmlNode &)
+{
+    emit performGroupFinished();
 }
 
 } // namespace ZECore

@@ -59,12 +59,34 @@ public:
     // Gets this request's own element of the answer. The states of the children are set by then.
     virtual void processRelults(const XmlNode &answer) = 0;
 
+protected:
+    void addChild(BasicRequest *child);
+
 private:
     const RequestType m_type;
     const int m_id;
     RequestState m_state = RequestState::Accepted;
     QString m_status;
     QList<BasicRequest *> m_children;
+};
+
+// Requests that the server carries out one after the other.
+class RequestGroup : public BasicRequest
+{
+    Q_OBJECT
+
+public:
+    explicit RequestGroup(BasicRequest *parent = nullptr) : BasicRequest(RequestType::Group, parent) {}
+
+    // The group owns the request from now on.
+    void appendRequest(BasicRequest *request);
+
+    void fillRequestData(XmlNode &) const override {}
+    void processRelults(const XmlNode &answer) override;
+
+signals:
+    // Emitted once, after the last child has got its answer.
+    void performGroupFinished();
 };
 
 } // namespace ZECore

@@ -144,7 +144,7 @@ bool BasicRequestCollector::showsProgress(const Batch &batch)
 {
     return std::any_of(batch.begin(), batch.end(), [](const auto &request) {
         const RequestType type = request->getType();
-        return type >= RequestType::ValidateFlow && type <= RequestType::ImportFlow;
+        return type == RequestType::Group || (type >= RequestType::ValidateFlow && type <= RequestType::ImportFlow);
     });
 }
 
@@ -161,7 +161,7 @@ void BasicRequestCollector::takeStatus(int number, const XmlNode &list)
             continue;
         request->readStatus(*answer);
         if (isShown)
-            showRequestProgress(*request);
+            showRequestProgress(*request, request->getStatus(), request->isComplete());
         if (request->isComplete())
             request->takeAnswer(*answer);
     }

@@ -44,9 +44,10 @@ protected:
     virtual bool checkRequestsStatus(const QList<int> &ids, QString &answer) = 0;
     virtual bool abortRequests(const QList<int> &ids, QString &answer) = 0;
 
-    // These three are called on the creating thread.
+    // These four are called on the creating thread.
     virtual void showProgress() = 0;
-    virtual void showRequestProgress(const BasicRequest &request) = 0;
+    virtual void showRequestProgress(const BasicRequest &request, const QString &status, bool hide) = 0;
+    virtual void showProgressMessage(const QString &action, const QString &status, bool hide) = 0;
     virtual void hideProgress() = 0;
 
 private:

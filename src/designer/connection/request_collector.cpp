@@ -236,17 +236,22 @@ bool RequestCollector::abortRequests(const QList<int> &ids, QString &answer)
 
 void RequestCollector::showProgress()
 {
-    m_dialog.showRequestProgress(tr("waiting for the server"), {}, false);
+    showProgressMessage(tr("waiting for the server"), {}, false);
 }
 
 // Names the request that the server is working on, not those that still wait behind it. Cancel stays in reach until the last one
 // is complete.
-void RequestCollector::showRequestProgress(const BasicRequest &request)
+void RequestCollector::showRequestProgress(const BasicRequest &request, const QString &status, bool /*hide*/)
 {
     const auto *ours = dynamic_cast<const DesignerRequest *>(&request);
     const bool isInWork = request.getState() == ZECore::RequestState::Running;
     if (ours && isInWork && !actionOf(request.getType()).isEmpty())
-        m_dialog.showRequestProgress(actionOf(request.getType()) + u' ' + ours->caption, request.getStatus(), false);
+        showProgressMessage(actionOf(request.getType()) + u' ' + ours->caption, status, false);
+}
+
+void RequestCollector::showProgressMessage(const QString &action, const QString &status, bool hide)
+{
+    m_dialog.showRequestProgress(action, status, hide);
 }
 
 void RequestCollector::hideProgress()

@@ -47,7 +47,8 @@ protected:
     bool checkRequestsStatus(const QList<int> &ids, QString &answer) override;
     bool abortRequests(const QList<int> &ids, QString &answer) override;
     void showProgress() override;
-    void showRequestProgress(const ZECore::BasicRequest &request) override;
+    void showRequestProgress(const ZECore::BasicRequest &request, const QString &status, bool hide) override;
+    void showProgressMessage(const QString &action, const QString &status, bool hide) override;
     void hideProgress() override;
 
 private:

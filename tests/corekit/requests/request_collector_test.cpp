@@ -12,10 +12,7 @@ namespace {
 
 struct Question : BasicRequest
 {
-    Question(RequestType type, QStringList &answers, BasicRequest *parent = nullptr)
-        : BasicRequest(type, parent), answers(answers)
-    {
-    }
+    Question(RequestType type, QStringList &answers) : BasicRequest(type), answers(answers) {}
     void fillRequestData(XmlNode &request) const override { request.add("Data").add("FlowId", "12"); }
     void processRelults(const XmlNode &answer) override
     {
@@ -60,7 +57,8 @@ struct Collector : BasicRequestCollector
     }
     bool abortRequests(const QList<int> &, QString &) override { return isAborted = true; }
     void showProgress() override { isShown = true; }
-    void showRequestProgress(const BasicRequest &) override {}
+    void showRequestProgress(const BasicRequest &, const QString &, bool) override {}
+    void showProgressMessage(const QString &, const QString &, bool) override {}
     void hideProgress() override { isShown = false; }
 
     template<typename... Requests>
@@ -94,15 +92,19 @@ TEST(RequestCollector, EachRequestGetsItsAnswer)
 {
     Collector collector;
     QStringList answers;
-    auto *submission = new Question(RequestType::SubmitFlow, answers);
-    new Question(RequestType::ValidateFlow, answers, submission);
+    auto *group = new RequestGroup;
+    group->appendRequest(new Question(RequestType::ImportFlow, answers));
+    group->appendRequest(new Question(RequestType::ImportFlow, answers));
+    int finished = 0;
+    QObject::connect(group, &RequestGroup::performGroupFinished, [&] { ++finished; });
     collector.forgottenType = "52";
-    collector.ask(submission, new Question(RequestType::StartFlow, answers));
+    collector.ask(group, new Question(RequestType::StartFlow, answers));
     EXPECT_TRUE(collector.isShown);
     ASSERT_TRUE(waitForAnswers(answers, 3));
     EXPECT_EQ(answers, (QStringList{"4 done", "4 done", "5 none"}));
+    EXPECT_EQ(finished, 1);
     EXPECT_TRUE(waitFor([&] { return !collector.isShown; }));
-    EXPECT_EQ(collector.list.children[0].child("Request")->child("Data")->child("FlowId")->text, "12");
+    EXPECT_EQ(collector.list.children[0].children[0].child("Data")->child("FlowId")->text, "12");
 }
 
 TEST(RequestCollector, RequestsFailWhenTheServerIsAwayOrTheyAreAborted)
