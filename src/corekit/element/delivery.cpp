@@ -135,8 +135,8 @@ class Results
 {
 public:
     Results(JobStep &step, const JobRun &run, const CustomPartData &data, FirstStop firstStop)
-        : m_step(step), m_firstStop(firstStop), m_level(data.level), m_files(filesOf(data.dataPaths, data.dataNames)),
-          m_logs(filesOf(data.logPaths, data.logNames))
+        : m_step(step), m_firstStop(firstStop), m_occurrence(data.occurrence), m_level(data.level),
+          m_files(filesOf(data.dataPaths, data.dataNames)), m_logs(filesOf(data.logPaths, data.logNames))
     {
         if (m_files.isEmpty()) {
             m_level = ResultLevel::Error;
@@ -198,9 +198,21 @@ private:
             // "Ads.xml" tells of the folder "Ads.1230", and replaces the one that told of "Ads.1229".
             if (!isLog && isNamedAfterJob)
                 m_step.keepWholeName(ticket);
+            addOccurrence(ticket);
             if (!dataset.isEmpty() && QFileInfo::exists(m_attached))
                 attach(ticket, dataset);
         }
+    }
+
+    void addOccurrence(IJT &ticket) const
+    {
+        if (m_occurrence.type.isEmpty())
+            return;
+        const OccurrenceFullInfo way = ticket.takeLastOccurrence();
+        OccurrenceFullInfo entry = m_occurrence;
+        entry.outElement = way.outElement;
+        entry.connectionType = way.connectionType;
+        ticket.addOccurrence(entry);
     }
 
     void attach(IJT &ticket, const QString &dataset)
@@ -213,6 +225,7 @@ private:
 
     JobStep &m_step;
     const FirstStop m_firstStop;
+    const OccurrenceFullInfo m_occurrence;
     ResultLevel m_level;
     QList<Result> m_files;
     QList<Result> m_logs;

@@ -38,6 +38,8 @@ struct CustomPartData
     QStringList logNames;
     // The log that "Data with log" connections attach to the data. When empty it is the first log file.
     QString logPath;
+    // Entered in the history of every result, unless its type is empty.
+    OccurrenceFullInfo occurrence;
 };
 
 // What a connection is called in the history of the jobs that go over it.

@@ -150,6 +150,7 @@ JobResult finishSending(JobRun &run, const SentTo &sent)
         } else {
             result.logPaths << summary;
             result.logNames << QFileInfo(run.jobPath()).completeBaseName() + u".xml"_s;
+            result.logPath = summary;
         }
     }
     return deliver(run, result);
