@@ -79,7 +79,7 @@ JobResult DistillerPlugin::executeJobImplCustomPart(JobRun &run, CustomPartData 
     if (!conversion.open())
         return logAndHold(run, u"Distiller COM object can't be created"_s);
     const QString settings = chosenSettings(run);
-    const QFileInfo job(run.jobPath());
+    const QFileInfo job(data.inputPath);
     const QString outputName = job.completeBaseName() + ".pdf"_L1;
     const QString output = workFolderOf(run) + u'/' + sanitizeNameKeepTail("Distiller_"_L1 + outputName);
     run.log().log(LogType::Info, u"Distiller successfully initialized"_s);

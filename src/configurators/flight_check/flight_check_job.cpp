@@ -208,7 +208,7 @@ void FlightCheckJob::describeOutcome(CustomPartData &data) const
         summary.add(u"GroundControlFile"_s, m_groundControlsFile);
         summary.add(u"GroundControlSet"_s, m_groundControlsSet);
         result.addSections(summary);
-        data.logPaths.append(workFolderOf(m_run) + u'/' + baseName + ".xml"_L1);
+        data.logPaths.append(data.workFolder + u'/' + baseName + ".xml"_L1);
         if (!summary.save(data.logPaths.last()))
             failJob(u"Can't save the XML summary file '%1'"_s, data.logPaths.last());
     }

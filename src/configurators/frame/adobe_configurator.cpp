@@ -173,10 +173,11 @@ static JobResult saveBack(JobRun &run, QStringList results, const JobScriptParts
     }
     if (saved != document && !replaceDocument(document, saved))
         failJob(u"Can't save document '%1'"_s, document);
+    const QString job = run.jobPath();
     results.removeAll(document);
     results = keepOlderFiles(run, results, parts.outputFolder);
-    results.prepend(run.jobPath());
-    return deliver(run, {.dataPaths = results});
+    results.prepend(job);
+    return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = results});
 }
 
 // Applications may save into the file that they have opened. So a file is given to them as a copy: the job stays as it came until

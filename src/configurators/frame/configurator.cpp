@@ -21,7 +21,7 @@ ConfiguratorNames namesOf(const QString &elementType)
 
 JobResult IConfigurator::runJob(JobRun &run)
 {
-    CustomPartData data;
+    CustomPartData data{.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element()};
     const JobResult result = executeJobImplCustomPart(run, data);
     return result == JobResult::Finalize ? deliver(run, data) : result;
 }

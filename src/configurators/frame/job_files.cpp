@@ -238,7 +238,7 @@ static QString makeSafeFileName(const QString &name)
 
 JobResult deliverOutcome(JobRun &run, const ScriptOutcome &outcome, const QString &outputFolder)
 {
-    CustomPartData data;
+    CustomPartData data{.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element()};
     const QStringList files = completeFiles(outcome.files);
     if (outcome.folderName.isEmpty()) {
         data.dataPaths = keepOlderFiles(run, files, outputFolder);

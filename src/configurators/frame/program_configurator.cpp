@@ -35,8 +35,8 @@ JobResult ProgramConfigurator::executeJobImplCustomPart(JobRun &run, CustomPartD
         checkDiskSpace(run);
 
     data.level = succeeded ? ResultLevel::Success : ResultLevel::Error;
-    data.dataPaths = {succeeded ? call.resultPath : run.jobPath()};
-    data.dataNames = {succeeded ? call.resultName : QFileInfo(run.jobPath()).fileName()};
+    data.dataPaths = {succeeded ? call.resultPath : data.inputPath};
+    data.dataNames = {succeeded ? call.resultName : QFileInfo(data.inputPath).fileName()};
     if (QFileInfo::exists(call.logPath)) {
         data.logPaths = {call.logPath};
         data.logNames = {call.logName};

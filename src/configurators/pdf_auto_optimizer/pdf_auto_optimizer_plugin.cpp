@@ -146,7 +146,11 @@ JobResult PDFAutoOptimizerPlugin::runJob(JobRun &run)
         run.log().log(LogType::Warning, u"Job was aborted"_s);
         throw JobStopped();
     }
-    return deliver(run, {.dataPaths = {output}, .dataNames = {job.fileName()}});
+    return deliver(run, {.workFolder = run.workFolder(),
+                         .inputPath = job.filePath(),
+                         .element = run.element(),
+                         .dataPaths = {output},
+                         .dataNames = {job.fileName()}});
 }
 
 #include "pdf_auto_optimizer_plugin.moc"

@@ -134,16 +134,16 @@ QList<Result> filesOf(const QStringList &paths, const QStringList &names)
 class Results
 {
 public:
-    Results(JobStep &step, const JobRun &run, const CustomPartData &data, FirstStop firstStop)
+    Results(JobStep &step, const CustomPartData &data, FirstStop firstStop)
         : m_step(step), m_firstStop(firstStop), m_occurrence(data.occurrence), m_level(data.level),
           m_files(filesOf(data.dataPaths, data.dataNames)), m_logs(filesOf(data.logPaths, data.logNames))
     {
         if (m_files.isEmpty()) {
             m_level = ResultLevel::Error;
-            m_files = filesOf({run.jobPath()}, {});
+            m_files = filesOf({data.inputPath}, {});
         }
         if (m_logs.isEmpty() && !data.logText.isEmpty())
-            writeLogFile(run, data.logText);
+            writeLogFile(data);
         m_attached = data.logPath;
         if (m_attached.isEmpty() && !m_logs.isEmpty())
             m_attached = m_logs.first().path;
@@ -177,12 +177,12 @@ public:
     const QString &lostLog() const { return m_lostLog; }
 
 private:
-    void writeLogFile(const JobRun &run, const QByteArray &text)
+    void writeLogFile(const CustomPartData &data)
     {
-        const QLatin1StringView suffix = text.startsWith('<') ? ".xml"_L1 : ".log"_L1;
-        const QString name = sanitizeNameKeepTail(QFileInfo(run.jobPath()).completeBaseName() + suffix);
-        QFile file(FileHandler::getTempFilePath(name, run.workFolder()));
-        if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush())
+        const QLatin1StringView suffix = data.logText.startsWith('<') ? ".xml"_L1 : ".log"_L1;
+        const QString name = sanitizeNameKeepTail(QFileInfo(data.inputPath).completeBaseName() + suffix);
+        QFile file(FileHandler::getTempFilePath(name, data.workFolder));
+        if (file.open(QIODevice::WriteOnly) && file.write(data.logText) == data.logText.size() && file.flush())
             m_logs = {{file.fileName(), name}};
         else
             m_lostLog = name;
@@ -282,13 +282,13 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         if (run.presence() == Presence::Unknown)
             return JobResult::Suspend;
         JobStep step = run.step();
-        Results results(step, run, data, firstStop);
-        const bool taken = results.send(connectionsOf(run.element()));
+        Results results(step, data, firstStop);
+        const bool taken = results.send(connectionsOf(data.element));
         if (!results.lostLog().isEmpty()) {
             run.log().log(LogType::Error, u"Can't create log file '%1'"_s, results.lostLog(), LogWeight::Decisive);
             return JobResult::Discard;
         }
-        const bool fails = !taken && !mayEndHere(run.element(), data.level);
+        const bool fails = !taken && !mayEndHere(data.element, data.level);
         // The logs leave, and the job stays so that it can be made a problem job.
         if (fails)
             step.keepJob();

@@ -25,10 +25,14 @@ enum class ResultLevel {
 // What an element has made of one job.
 struct CustomPartData
 {
+    // The folder in which the element makes its results and logs.
+    QString workFolder;
+    // The job itself. It travels on at the level Error when there is no result.
+    QString inputPath;
+    FlowObject element;
     ResultLevel level = ResultLevel::Success;
     // The results, and the names under which they travel. A result without a name keeps its own. A name that is made from the
-    // job's begins with the job's prefix, see JobStep::keepWholeName(). Without a result, the job itself travels on at the level
-    // Error.
+    // job's begins with the job's prefix, see JobStep::keepWholeName().
     QStringList dataPaths;
     QStringList dataNames;
     // Becomes a log file when there is none in logPaths.

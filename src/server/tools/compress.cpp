@@ -43,5 +43,11 @@ JobResult Compress::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     }
     run.log().log(record);
-    return deliver(run, {.dataPaths = {archive}, .dataNames = {record.file}});
+    CustomPartData result;
+    result.workFolder = run.workFolder();
+    result.inputPath = run.jobPath();
+    result.element = element;
+    result.dataPaths << archive;
+    result.dataNames << record.file;
+    return deliver(run, result);
 }

@@ -37,7 +37,12 @@ JobResult FileType::executeJobImpl(JobRun &run)
     run.log().log(LogType::Progress, u"Changing file type..."_s);
     const QFileInfo job(run.jobPath());
     const QString type = run.element().getFieldAsString(XMLKey::FILETYPE);
-    return deliver(run, {.dataPaths = {run.jobPath()}, .dataNames = {nameForType(job.fileName(), job.isDir(), type)}});
+    CustomPartData result;
+    result.inputPath = run.jobPath();
+    result.element = run.element();
+    result.dataPaths << run.jobPath();
+    result.dataNames << nameForType(job.fileName(), job.isDir(), type);
+    return deliver(run, result);
 }
 
 } // namespace Ostrel

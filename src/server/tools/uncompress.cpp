@@ -122,10 +122,15 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Performing uncompress..."_s);
     const QFileInfo job(run.jobPath());
+    CustomPartData result;
+    result.workFolder = run.workFolder();
+    result.inputPath = run.jobPath();
+    result.element = run.element();
     const Packing packing = packingOf(job);
     if (packing == Packing::None) {
         run.log().log(LogType::Warning, u"File or folder '%1' is not compressed"_s, run.jobPath());
-        return deliver(run, {.dataPaths = {run.jobPath()}});
+        result.dataPaths << run.jobPath();
+        return deliver(run, result);
     }
 
     const QString folder = run.workFolder() + u"/unpacked"_s;
@@ -141,11 +146,11 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     if (!AppleDouble::dismantle__MACOSXFolder(folder))
         run.log().log(LogType::Warning, u"The folder '__MACOSX' of the archive could not be merged with its files"_s);
     const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(XMLKey::REMOVEREDUNDANTFOLDERS));
-    CustomPartData result{.dataPaths = {unpacked}};
     if (unpacked == folder)
         result.dataNames << job.fileName().section(u'.', 0, 0);
     LogMessage record{LogType::Info, u"File or folder was uncompressed"_s};
     record.file = JobName::fileNameWithoutPrefix(result.dataNames.value(0, QFileInfo(unpacked).fileName()));
     run.log().log(record);
+    result.dataPaths << unpacked;
     return deliver(run, result);
 }

@@ -243,6 +243,11 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     }
     run.log().log(LogType::Info, u"XML file '%1' successfully transformed"_s, run.jobPath());
-    const QString name = type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type;
-    return deliver(run, {.dataPaths = {output}, .dataNames = {name}});
+    CustomPartData result;
+    result.workFolder = run.workFolder();
+    result.inputPath = run.jobPath();
+    result.element = element;
+    result.dataPaths << output;
+    result.dataNames << (type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type);
+    return deliver(run, result);
 }

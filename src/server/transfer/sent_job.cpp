@@ -44,6 +44,11 @@ void noteSending(JobRun &run, const SentTo &sent)
         log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "noteSending");
 }
 
+CustomPartData resultOf(const JobRun &run, ResultLevel level)
+{
+    return {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .level = level};
+}
+
 bool hasConnection(const JobRun &run, const QStringList &traffic, ResultLevel level)
 {
     return std::ranges::any_of(run.flow().getOutgoingConnections(run.elementId()), [&](const FlowObject &connection) {
@@ -142,7 +147,8 @@ bool leavesWhenItFails(const JobRun &run)
 JobResult finishSending(JobRun &run, const SentTo &sent)
 {
     noteSending(run, sent);
-    CustomPartData result{.dataPaths = {run.jobPath()}};
+    CustomPartData result = resultOf(run, ResultLevel::Success);
+    result.dataPaths << run.jobPath();
     if (hasConnection(run, {XMLValues::LOG, XMLValues::DATAWITHLOG}, ResultLevel::Success)) {
         const QString summary = writeSummary(run, sent);
         if (summary.isEmpty()) {
@@ -159,7 +165,7 @@ JobResult finishSending(JobRun &run, const SentTo &sent)
 JobResult failSending(JobRun &run)
 {
     if (leavesWhenItFails(run))
-        return deliver(run, {.level = ResultLevel::Error});
+        return deliver(run, resultOf(run, ResultLevel::Error));
     const LogMessage reason = run.log().lastRecord();
     const ElementProblem problem{.flowId = run.flow().getId(),
                                  .elementId = run.elementId(),

@@ -84,8 +84,11 @@ protected:
         run->prepare(flow->clone()->freeze(), LogManager::instance().createLogInterface(u"Test"_s), timeout, tempFolder);
     }
 
-    JobResult deliverResults(const CustomPartData &data)
+    JobResult deliverResults(CustomPartData data)
     {
+        data.workFolder = run->workFolder();
+        data.inputPath = run->jobPath();
+        data.element = run->element();
         const JobResult result = deliver(*run, data);
         EXPECT_TRUE(run->close(result));
         return result;

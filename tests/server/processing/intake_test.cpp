@@ -277,7 +277,8 @@ TEST_F(Intake, QueuesResultsThatWaitForTheirFolder)
     ASSERT_TRUE(QDir().rmdir(path("out")));
     const QString result = run->workFolder() + "/a.pdf";
     writeFile(result, "result");
-    EXPECT_EQ(deliver(*run, {.dataPaths = {result}}), JobResult::Finalize);
+    EXPECT_EQ(deliver(*run, {.inputPath = run->jobPath(), .element = run->element(), .dataPaths = {result}}),
+              JobResult::Finalize);
     ASSERT_TRUE(run->close(JobResult::Finalize));
     EXPECT_EQ(contentOf(firstFileIn("in")), "result");
     const auto move = takeRun("Folder");
