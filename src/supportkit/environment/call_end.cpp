@@ -224,18 +224,21 @@ struct CallEnd
         const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
         const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isInOthers);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
-        for (CallJob *job : jobs | std::views::filter(failsAlone)) {
+        for (auto next = std::ranges::find_if(jobs, failsAlone); next != jobs.end();
+             next = std::ranges::find_if(jobs, failsAlone)) {
+            CallJob &job = **next;
+            jobs.erase(next);
             // What it has sent comes back.
-            for (const JobOutput &output : std::as_const(job->outputs))
-                putBack(output.path);
-            for (const QString &path : job->discarded.keys())
-                putBack(path);
+            for (const JobOutput &output : std::as_const(job.outputs))
+                putBackFor(job, output.path);
+            for (const QString &path : job.discarded.keys())
+                putBackFor(job, path);
             // A server that is killed when the job has gone on that rejects this one would not fail it any more. But what others
             // send of it has to be copied first.
-            if (!isSentByOther(job->file(), *job))
-                close(*job);
+            if (!isSentByOther(job.file(), job))
+                close(job);
         }
-        jobs.removeIf([&](const CallJob *job) { return failsAlone(job) || !hasWork(*job); });
+        jobs.removeIf([](const CallJob *job) { return !hasWork(*job); });
         if (std::ranges::any_of(jobs, &CallJob::hasFailed) || (m_problem && isWhole))
             return holdBack(jobs);
         // A waiting job that the script has fetched and not sent comes back with all else. The next try may send it; if not, the
@@ -281,11 +284,22 @@ struct CallEnd
         std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
-    // Whoever has given up the run has put back all files.
-    void putBack(const QString &file = {})
+    void putBack()
     {
+        // Whoever has given up the run has put back all files.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
-            m_files.putBack(file);
+            m_files.putBack();
+    }
+
+    // What the script has taken away together comes back together: when others have sent something of that, they fail along.
+    void putBackFor(const CallJob &failed, const QString &file)
+    {
+        const ZECore::Lease open = m_environment.keepRunOpen();
+        for (const FileChange &change : open ? m_files.putBack(file) : QList<FileChange>())
+            for (CallJob &job : m_jobs | std::views::values)
+                for (JobOutput &output : job.outputs)
+                    if (follow(output.path, change.to, change.from) && !job.hasFailed())
+                        job.setFailure(failed.outcome, failed.reason);
     }
 
     bool commit(Jobs jobs, FirstStop firstStop)

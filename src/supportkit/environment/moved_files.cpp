@@ -255,13 +255,14 @@ QStringList MovedFiles::leavings() const
     return leavings + notes;
 }
 
-void MovedFiles::putBack(const QString &file)
+QList<FileChange> MovedFiles::putBack(const QString &file)
 {
+    QList<FileChange> undone;
     const std::vector<bool> areConcerned = findChangesOf(file, m_changes);
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
         if (!file.isEmpty() && !areConcerned[i])
             continue;
-        const FileChange change = m_changes.takeAt(i);
+        FileChange change = m_changes.takeAt(i);
         if (change.note.isEmpty())
             continue;
         const QString place = undo(change);
@@ -278,9 +279,12 @@ void MovedFiles::putBack(const QString &file)
                                           [&](const FileChange &other) { return other.to == change.from; });
         if (earlier != m_changes.rend())
             earlier->to = place;
+        change.from = place;
+        undone.append(change);
     }
     // A power cut must not bring notes back: the next try may move the same file to the same place, and succeed.
     (void)platform::flushFolder(m_folder);
+    return undone;
 }
 
 // Notes of other calls

@@ -50,7 +50,7 @@ bool isPartOfJob(const QString &path);
 //   files come back.
 // - While the job that has arrived is tried again, nothing of its call goes on: the next try sends it once more.
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
-//   ended nor changed a waiting one.
+//   ended nor changed a waiting one. What the script has taken away together with its files stays, too.
 // - What a script has sent goes on, also when it then moves or removes that.
 // - A file or folder goes on as it is when the call ends. When the script has emptied a folder, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
@@ -87,8 +87,8 @@ public:
     void accept() { m_changes.clear(); }
 
     // Undoes the changes, the latest first: a script may have put one job into another. With a path only those of the file that
-    // lies there, or lay there before, and of what is in it or around it.
-    void putBack(const QString &file = {});
+    // lies there, or lay there before, and of what is in it or around it. Returns what was undone, with the places now.
+    QList<FileChange> putBack(const QString &file = {});
 
     // The names of the notes of changes that could not be undone, because a share was away for instance.
     static constexpr QLatin1StringView unfinished{"*.unfinished"};
