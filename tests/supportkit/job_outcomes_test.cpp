@@ -942,18 +942,22 @@ TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
 // What it has sent of that would come twice, or be lost.
 TEST_F(JobOutcomes, AFolderThatATimerTakesAwayWaitsAsAWholeWhenSomeOfItFails)
 {
-    for (const char *takeAway : {"File.remove(found); if (isLast) Dir.remove(folder)", "if (isLast) Dir.remove(folder)",
-                                 "made.sendToNull(found); if (isLast) File.move(folder, archived)"}) {
+    for (const char *script : {"made.sendToSingle(found); File.remove(found); if (isLast) Dir.remove(folder)",
+                               "made.sendToSingle(found); if (isLast) Dir.remove(folder)",
+                               "made.sendToSingle(found); made.sendToNull(found); if (isLast) File.move(folder, archived)",
+                               "const copy = made.createPathWithName('x'); File.copy(found, copy); made.sendToSingle(copy, name);"
+                               "made.sendToNull(found); if (isLast) Dir.remove(folder)"}) {
         for (const char *name : {"orders/1/a", "orders/1/bad", "orders/1/bad too", "orders/1/c", "orders/2/d"})
             write(name, name);
         fireTimer("for (const order of ['1', '2']) { const folder = '" + path("orders/") + "' + order, archived = '" +
                   path("archived") +
                   "' + order, names = new Dir(folder).entryList(); for (const name of names) {"
                   "const made = s.createNewJob(), found = folder + '/' + name, isLast = name == names[names.length - 1];"
-                  "made.sendToSingle(found); if (name.startsWith('bad')) made.fail('bad');" +
-                  takeAway + " } }");
-        EXPECT_EQ(files("orders/1").size(), 4) << takeAway;
-        EXPECT_EQ(files("out"), QStringList{"d: orders/2/d"}) << takeAway;
+                  "if (name.startsWith('bad')) made.fail('bad');" +
+                  script + " } }");
+        EXPECT_EQ(files("orders/1").size(), 4) << script;
+        EXPECT_EQ(files("out"), QStringList{"d: orders/2/d"}) << script;
+        EXPECT_EQ(FileHandler::getFileList(path("problems")), QStringList()) << script;
         for (const char *folder : {"orders", "out"})
             QDir(path(folder)).removeRecursively();
         QDir(root.path()).mkpath("out");

@@ -291,15 +291,20 @@ struct CallEnd
             m_files.putBack();
     }
 
-    // What the script has taken away together comes back together: when others have sent something of that, they fail along.
+    // What the script has taken away together comes back together: when others have sent something of that, also to null, they
+    // fail along.
     void putBackFor(const CallJob &failed, const QString &file)
     {
         const ZECore::Lease open = m_environment.keepRunOpen();
         for (const FileChange &change : open ? m_files.putBack(file) : QList<FileChange>())
-            for (CallJob &job : m_jobs | std::views::values)
+            for (CallJob &job : m_jobs | std::views::values) {
+                bool comesBack =
+                    std::ranges::any_of(job.discarded.keys(), [&](const QString &path) { return holds(change.from, path); });
                 for (JobOutput &output : job.outputs)
-                    if (follow(output.path, change.to, change.from) && !job.hasFailed())
-                        job.setFailure(failed.outcome, failed.reason);
+                    comesBack = follow(output.path, change.to, change.from) || comesBack;
+                if (comesBack && !job.hasFailed())
+                    job.setFailure(failed.outcome, failed.reason);
+            }
     }
 
     bool commit(Jobs jobs, FirstStop firstStop)
