@@ -15,6 +15,7 @@
 #include "corekit/log/log_interface.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 
 #include <QDir>
 #include <QFile>
@@ -80,6 +81,19 @@ bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QSt
         return true;
     const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
     return !isBoundToPlace(item) && !(isPiece && isBoundToPlace(QFile::encodeName(folder)));
+}
+
+// For a link to something in its own folder. Empty for all else.
+QByteArray contentBehindLink(const QByteArray &path)
+{
+    struct stat status;
+    if (::lstat(path, &status) != 0 || !S_ISLNK(status.st_mode))
+        return {};
+    const int item = platform::openToRead(path);
+    const QString content = QFile::symLinkTarget(QFile::decodeName(platform::pathOfOpen(item)));
+    ::close(item);
+    const QString folder = QFileInfo(QFile::decodeName(path)).dir().canonicalPath();
+    return platform::isWithin(content, folder) ? QFile::encodeName(content) : QByteArray();
 }
 
 TicketStore::Flush flushIf(bool isWanted)
@@ -360,6 +374,12 @@ bool JobStep::stageItem(Item &item)
     const QString companion = AppleDouble::getDotUnderScore(item.source);
     if (companion.isEmpty() && platform::meansNoAnswer(errno)) // It may hold all data of the job.
         return refuse(Failure::FolderUnreachable);
+    // It would lead nowhere afterwards: its folder may be removed with the run, and what lies in a watched one gets another name.
+    const bool isResult = !m_base.isNull() && item.take == Take::Move && !item.takesJobItself();
+    if (const QByteArray content = isResult ? contentBehindLink(item.sourceOnDisk) : QByteArray(); !content.isEmpty()) {
+        item.sourceOnDisk = content;
+        return stageCopy(item, companion);
+    }
     const bool staysOnVolume = volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume;
     if (item.take == Take::Move && staysOnVolume &&
         canBeRenamed(item.sourceOnDisk, folderOf(target), item.job ? item.job->file() : QString()))

@@ -52,7 +52,8 @@ public:
     IJT &keepJob();
 
     // The job goes on as this file, in that folder. An empty name keeps the source's. The destination element, where it is given,
-    // decides whether the prefix is stripped, and at a checkpoint the job waits from now on.
+    // decides whether the prefix is stripped, and at a checkpoint the job waits from now on. Of a result that links to something
+    // in its own folder, that goes on.
     IJT &putJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {},
                 Take = Take::Move);
 

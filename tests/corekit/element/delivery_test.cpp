@@ -181,6 +181,29 @@ TEST_F(Delivery, AJobThatWasSentWaitsInItsPlace)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(run->ticket().getJobId())->getState(), IJTState::Waiting);
 }
 
+// The folder is removed with the run.
+TEST_F(Delivery, ALinkToWhatLiesInItsOwnFolderBringsThat)
+{
+    addElement(u"Compress"_s);
+    connect(u"Out"_s);
+    startRun();
+    const QString folder = run->workFolder();
+    ASSERT_TRUE(QDir(folder).mkdir(u"work"_s));
+    write(folder + u"/work/real.pdf"_s, "result");
+    const QString elsewhere = write(root.filePath(u"elsewhere.pdf"_s), "elsewhere");
+    QStringList results{folder + u"/work/real.pdf"_s};
+    for (const QString &target : {u"work/real.pdf"_s, results[0], folder + u"/work"_s, elsewhere}) {
+        results << folder + u"/%1.pdf"_s.arg(results.size());
+        ASSERT_TRUE(QFile::link(target, results.last()));
+    }
+    EXPECT_EQ(deliverResults({.dataPaths = results}), JobResult::Finalize);
+    const QDir out(root.filePath(u"Out"_s));
+    EXPECT_EQ(filesIn(u"Out"_s),
+              (Files{{u"real.pdf"_s, "result"}, {u"1.pdf"_s, "result"}, {u"2.pdf"_s, "result"}, {u"4.pdf"_s, "elsewhere"}}));
+    EXPECT_EQ(contentOf(out.filePath(out.entryList({u"*_3.pdf"_s}).value(0)) + u"/real.pdf"_s), "result");
+    EXPECT_EQ(QFile::symLinkTarget(out.filePath(out.entryList({u"*_4.pdf"_s}).value(0))), elsewhere);
+}
+
 // It may lead to a share that is away.
 TEST_F(Delivery, ALinkThatLeadsNowhereGoesOn)
 {
