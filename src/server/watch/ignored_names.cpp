@@ -8,9 +8,9 @@ namespace ZECore {
 
 namespace {
 
-// Unfinished uploads and downloads.
+// Unfinished uploads and downloads, and what InDesign keeps beside a document that is open.
 constexpr QLatin1StringView temporaryEnds[] = {QLatin1StringView(".part"), QLatin1StringView(".filepart"),
-                                               QLatin1StringView(".crdownload")};
+                                               QLatin1StringView(".crdownload"), QLatin1StringView(".idlk")};
 
 // Windows keeps the looks of a folder in the first two. The others lie at the top of a disk or of a share; file servers keep
 // there what was deleted, and earlier states of all files.

@@ -313,8 +313,9 @@ TEST_F(WatchFolders, WaitForFilesThatOnlyLookLikeJobs)
 
 TEST_F(WatchFolders, LeaveTemporaryAndSystemFilesAlone)
 {
-    for (const char *name : {".hidden", "Thumbs.db", "desktop.ini", "Icon\r", "Icon\uF00D", "lost+found", "#recycle",
-                             "~$order.docx", "~WRD0001.tmp", "a.pdf.part", "a.pdf.filepart", "a.PDF.crdownload"})
+    for (const char *name :
+         {".hidden", "Thumbs.db", "desktop.ini", "Icon\r", "Icon\uF00D", "lost+found", "#recycle", "~$order.docx", "~WRD0001.tmp",
+          "~order~3k_p1x.idlk", "a.pdf.part", "a.pdf.filepart", "a.PDF.crdownload"})
         EXPECT_TRUE(isIgnoredName(name)) << name;
     for (const char *name : {"a.pdf", "~a.pdf", "part", "Icon"})
         EXPECT_FALSE(isIgnoredName(name)) << name;
