@@ -380,12 +380,15 @@ SDocument::SDocument(const SNode &anyNode) : SNode(anyNode)
     m_node = reinterpret_cast<xmlNode *>(m_tree->document);
 }
 
-bool SDocument::setContent(const QByteArray &bytes, bool formatted)
+bool SDocument::setContent(const QByteArray &bytes, bool formatted, QString *error)
 {
-    std::shared_ptr<XmlTree> content = XmlTree::parse(bytes);
+    QString reason;
+    std::shared_ptr<XmlTree> content = XmlTree::parse(bytes, reason);
     // It is parsed again, so that line numbers refer to the formatted text.
     if (content && formatted)
-        content = XmlTree::parse(content->formatted());
+        content = XmlTree::parse(content->formatted(), reason);
+    if (error)
+        *error = reason;
     const bool isDocument = bool(content);
     m_tree = isDocument ? std::move(content) : XmlTree::empty();
     m_node = reinterpret_cast<xmlNode *>(m_tree->document);

@@ -109,8 +109,8 @@ class SDocument : public SNode
 public:
     SDocument();
 
-    // A failure leaves an empty document.
-    [[nodiscard]] bool setContent(const QByteArray &bytes, bool formatted = false);
+    // A failure leaves an empty document. `error` tells its line and the reason.
+    [[nodiscard]] bool setContent(const QByteArray &bytes, bool formatted = false, QString *error = nullptr);
 
     // Lets an XPath that needs more steps select nothing. Without a limit, some run for hours in a large document.
     void limitXPath(unsigned long steps);

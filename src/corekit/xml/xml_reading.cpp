@@ -78,9 +78,37 @@ QByteArray inUtf8(const QByteArray &document)
     return text.toUtf8();
 }
 
+const QString takesTooMuch = u"it would take too much time or memory"_s;
+
+// What the callbacks of one parser share.
+struct Reading
+{
+    // How many more elements, attributes and namespaces the document may have.
+    qsizetype allowance;
+
+    // The first one counts. The others often only follow from it.
+    QString &error;
+};
+
+Reading &readingOf(const xmlParserCtxt &parser)
+{
+    return *static_cast<Reading *>(parser._private);
+}
+
+// Whoever listens on this thread hears of it, too.
+void noteError(void *user, xmlErrorPtr fault)
+{
+    QString &error = readingOf(*static_cast<xmlParserCtxt *>(user)).error;
+    if (fault->level == XML_ERR_FATAL && error.isEmpty())
+        error = u"line %1: %2"_s.arg(fault->line).arg(QString::fromUtf8(fault->message).simplified());
+    if (xmlStructuredError)
+        xmlStructuredError(xmlStructuredErrorContext, fault);
+}
+
 // There is no document then.
 void refuseXml(xmlParserCtxt &parser)
 {
+    readingOf(parser).error = takesTooMuch;
     xmlStopParser(&parser);
     parser.wellFormed = 0;
 }
@@ -103,7 +131,7 @@ void beginElement(void *user, const xmlChar *name, const xmlChar *prefix, const 
                   const xmlChar **namespaces, int attributeCount, int defaultedCount, const xmlChar **attributes)
 {
     auto &parser = *static_cast<xmlParserCtxt *>(user);
-    qsizetype &allowance = *static_cast<qsizetype *>(parser._private);
+    qsizetype &allowance = readingOf(parser).allowance;
     allowance -= 1 + namespaceCount + attributeCount;
     if (allowance < 0 || parser.nodeNr >= deepestElement || XPathStop::token().stop_requested())
         return refuseXml(parser);
@@ -112,23 +140,27 @@ void beginElement(void *user, const xmlChar *name, const xmlChar *prefix, const 
 
 } // namespace
 
-xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *address, int options)
+xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *address, int options, QString &error)
 {
     const QByteArray text = inUtf8(document);
     constexpr int bytesThatTell = 4;
     const bool isReadable =
         text.size() >= bytesThatTell && text.size() <= std::numeric_limits<int>::max() &&
         xmlDetectCharEncoding(reinterpret_cast<const unsigned char *>(text.constData()), bytesThatTell) <= XML_CHAR_ENCODING_UTF8;
-    if (!isReadable || wouldTakeHours(text))
+    if (!isReadable || wouldTakeHours(text)) {
+        error = isReadable ? takesTooMuch : u"it is empty, or in an unknown encoding"_s;
         return nullptr;
+    }
     // However short elements, attributes and namespaces are, they take much memory, and may have a quarter of the machine's. A
     // few definitions can give each element thousands that nobody has written.
     constexpr qsizetype bytesOfPart = 500;
     const qsizetype mostParts = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 4 / bytesOfPart;
     constexpr qsizetype mostFilledIn = 1'000'000;
     constexpr qsizetype shortestPart = 4;
-    qsizetype allowance = std::min(mostFilledIn + text.size() / shortestPart, mostParts);
-    parser._private = &allowance;
+    error.clear();
+    Reading reading{std::min(mostFilledIn + text.size() / shortestPart, mostParts), error};
+    parser._private = &reading;
+    parser.sax->serror = noteError;
     parser.sax->entityDecl = addEntity;
     parser.sax->startElementNs = beginElement;
     return xmlCtxtReadMemory(&parser, text.constData(), int(text.size()), address, nullptr, options);

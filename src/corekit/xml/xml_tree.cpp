@@ -110,11 +110,11 @@ XmlTree::~XmlTree()
     xmlFreeDoc(document);
 }
 
-std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes)
+std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes, QString &error)
 {
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->getEntity = findEntity;
-    xmlDoc *document = readXml(*parser, bytes, nullptr, parseOptions);
+    xmlDoc *document = readXml(*parser, bytes, nullptr, parseOptions, error);
     if (!document)
         return nullptr;
     dropEntities(document);

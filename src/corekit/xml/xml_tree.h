@@ -17,8 +17,8 @@ struct XmlTree
     XmlTree(const XmlTree &) = delete;
     XmlTree &operator=(const XmlTree &) = delete;
 
-    // Null when the bytes are no XML document.
-    static std::shared_ptr<XmlTree> parse(const QByteArray &bytes);
+    // Null when the bytes are no XML document; `error` then tells why.
+    static std::shared_ptr<XmlTree> parse(const QByteArray &bytes, QString &error);
 
     static std::shared_ptr<XmlTree> empty();
     QByteArray formatted() const;

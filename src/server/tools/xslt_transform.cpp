@@ -87,8 +87,8 @@ void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId
     xmlSAX2InternalSubset(parser, name, publicId, address);
 }
 
-// The file itself is read here; the loader is asked only for what it refers to.
-Document readDocument(const QString &path, XsltFileAccess &access)
+// The file itself is read here; the loader is asked only for what it refers to. What is no XML leaves its reason in `error`.
+Document readDocument(const QString &path, XsltFileAccess &access, QString &error)
 {
     // The parser takes no longer one, and somebody's empty file of a terabyte would fill the memory before.
     if (QFileInfo(path).size() > std::numeric_limits<int>::max())
@@ -98,7 +98,7 @@ Document readDocument(const QString &path, XsltFileAccess &access)
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->internalSubset = beginDefinitions;
     access.takeEntityFailure();
-    Document document(readXml(*parser, text, address, parseOptions), xmlFreeDoc);
+    Document document(readXml(*parser, text, address, parseOptions, error), xmlFreeDoc);
     if (access.takeEntityFailure() || lacksText)
         document.reset();
     return document;
@@ -165,6 +165,10 @@ struct Failure
 {
     QString text;
     QString argument;
+
+    // Why the file is no XML, with the line.
+    QString reason;
+
     bool lacksSpace = false;
 };
 
@@ -174,17 +178,18 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     xmlSetStructuredErrorFunc(nullptr, noteMissingText);
     lacksText = false;
     xsltSetGenericErrorFunc(nullptr, noteSkippedInstruction);
-    Document stylesheetText = readDocument(stylesheetPath, access);
+    QString error;
+    Document stylesheetText = readDocument(stylesheetPath, access, error);
     if (stylesheetText)
         encodeAddressesOfParts(*stylesheetText);
     const Stylesheet stylesheet(stylesheetText ? xsltParseStylesheetDoc(stylesheetText.get()) : nullptr, xsltFreeStylesheet);
     if (!stylesheet)
-        return Failure{u"Can't parse XSLT stylesheet '%1'"_s, stylesheetPath};
+        return Failure{u"Can't parse XSLT stylesheet '%1'"_s, stylesheetPath, error};
     (void)stylesheetText.release(); // The stylesheet owns the document now.
     access.restrictToJob();
-    const Document document = readDocument(job, access);
+    const Document document = readDocument(job, access, error);
     if (!document)
-        return Failure{u"Can't parse input XML file '%1'"_s, job};
+        return Failure{u"Can't parse input XML file '%1'"_s, job, error};
     access.allowAddressesIn(*stylesheet);
     const Rights rights = narrowRights();
     const Context context(xsltNewTransformContext(stylesheet.get(), document.get()), xsltFreeTransformContext);
@@ -202,7 +207,7 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
         return Failure{u"Error while applying stylesheet to file '%1'"_s, job};
     errno = 0;
     if (!save(result.get(), stylesheet.get(), output))
-        return Failure{u"Can't save output file '%1'"_s, output, platform::meansNoSpace(errno)};
+        return Failure{u"Can't save output file '%1'"_s, output, {}, platform::meansNoSpace(errno)};
     return std::nullopt;
 }
 
@@ -239,6 +244,8 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     if (failure) {
         for (const QString &address : access.refusedAddresses())
             run.log().log(LogType::Warning, u"File '%1' is missing, or the transformation is not allowed to read it"_s, address);
+        if (!failure->reason.isEmpty())
+            run.log().log(LogType::Warning, u"Failed to read %1"_s, u"'%1': %2"_s.arg(failure->argument, failure->reason));
         run.log().log(LogType::Error, failure->text, failure->argument, LogWeight::Decisive);
         return JobResult::Discard;
     }

@@ -21,8 +21,9 @@ std::unique_ptr<FrameworkObject> ScriptDocument::create(const std::shared_ptr<Ba
     if (!arguments.isEmpty()) {
         const QString path = arguments[0].toString();
         const auto content = readWholeFile(path, *environment);
-        if (!content || !document.setContent(*content, arguments.value(1).toBool()))
-            environment->log().log(ZECore::LogType::Warning, u"Can't read XML document '%1'"_s, path);
+        QString error = u"the file can't be read"_s;
+        if (!content || !document.setContent(*content, arguments.value(1).toBool(), &error))
+            environment->log().log(ZECore::LogType::Warning, u"Can't read XML document %1"_s, u"'%1': %2"_s.arg(path, error));
     }
     return std::make_unique<ScriptDocument>(environment, document);
 }

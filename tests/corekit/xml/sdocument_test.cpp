@@ -143,6 +143,8 @@ TEST(SDocument, LoadsAndExpandsNothing)
     if (document.setContent(bomb + "]><a>&e11;</a>")) {
         EXPECT_LT(document.evalToString("/a").size(), 1000);
     }
-    EXPECT_FALSE(document.setContent("no document"));
+    QString error;
+    EXPECT_FALSE(document.setContent("no document", false, &error));
+    EXPECT_EQ(error, "line 1: Start tag expected, '<' not found");
     EXPECT_TRUE(document.childNodes().isEmpty());
 }
