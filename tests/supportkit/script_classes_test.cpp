@@ -346,12 +346,14 @@ TEST_F(ScriptClasses, TheFontsOfSeveralJobsServeUntilTheCallEnds)
 // An old program may have written it.
 TEST_F(ScriptClasses, AFileWhoseNameIsNotUtf8HidesNoOther)
 {
-    write("orders/a.xml", "x");
-    for (const char *name : {"/K\xF6ln.xml", "/b c.XML", "/c.pdf", "/.d.xml"})
-        std::ofstream(path("orders").toStdString() + name) << "x";
-    expectBoth("return new Dir('" + path("orders") + "').entryList('*.xml').join()",
-               "test = Join(CreateObject(\"Dir\", \"" + path("orders") + "\").entryList(\"*.xml\"), \",\")", "a.xml,b c.XML");
-    EXPECT_TRUE(FileHandler::remove(path("orders"))); // QTemporaryDir can't.
+    const QString folder = path("out");
+    for (const char *name : {"/a.xml", "/K\xF6ln.xml", "/b c.XML", "/c.pdf", "/.d.xml"})
+        std::ofstream(folder.toStdString() + name) << "x";
+    expectBoth("return new Dir('" + folder + "').entryList('*.xml').join() + s.getOutConnections().at(0).getFileCount(false)",
+               "test = Join(CreateObject(\"Dir\", \"" + folder +
+                   "\").entryList(\"*.xml\"), \",\") & s.getOutConnections().at(0).getFileCount(False)",
+               "a.xml,b c.XML3");
+    EXPECT_TRUE(FileHandler::remove(folder)); // QTemporaryDir can't.
 }
 
 TEST_F(ScriptClasses, AFileHasAMacTypeOnlyWhereTheFinderKnowsOne)

@@ -13,7 +13,6 @@
 #include "platform/files.h"
 #include "platform/folder_handle.h"
 
-#include <QDir>
 #include <QFileInfo>
 
 #include <cerrno>
@@ -429,12 +428,12 @@ std::optional<std::vector<JobClaim>> FileManager::claimJobsOf(const QString &fro
 
 void FileManager::removeForeignFiles(const QString &folder)
 {
-    for (const QFileInfo &item : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        const QString name = AppleDouble::isDotUnderScore(item.fileName()) ? item.fileName().mid(2) : item.fileName();
+    for (const QString &item : namesIn(folder, Names::OfFilesAndFolders)) {
+        const QString name = AppleDouble::isDotUnderScore(item) ? item.mid(2) : item;
         // Such as ".taken-0000017", with the job in it.
         const bool isPlaceOfJob = JobName::isPrefix(name.section(u'-', 1));
         if (JobName::getPrefix(name).isEmpty() && StepWork::jobOfStaged(name).isEmpty() && !isPlaceOfJob)
-            (void)FileHandler::remove(item.absoluteFilePath());
+            (void)FileHandler::remove(folder + u'/' + item);
     }
     settleStagedCopies(folder);
 }

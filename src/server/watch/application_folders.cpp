@@ -1,10 +1,10 @@
 #include "server/watch/application_folders.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 
-#include <QDir>
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
@@ -61,7 +61,8 @@ void GAInputFolder::notifyOutput(const QString &jobId)
 {
     if (!m_cleanUp || m_afterOutputs <= 0 || jobId.isEmpty() || !FileHandler::isReachable(m_folder))
         return;
-    const QStringList names = QDir(m_folder).entryList({u'_' + jobId + u"_*"_s}, QDir::AllEntries);
+    QStringList names = namesIn(m_folder, Names::OfFilesAndFolders);
+    names.removeIf([&](const QString &name) { return JobName::getPrefix(name) != jobId; });
     {
         const std::lock_guard lock(m_mutex);
         // Nothing would end the count of a job that has gone.
@@ -80,15 +81,16 @@ void GAInputFolder::removeOldJobs()
         return;
     const auto now = std::chrono::steady_clock::now();
     const auto seenBefore = std::exchange(m_seenSince, {});
-    for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+    for (const QString &name : namesIn(m_folder, Names::OfFilesAndFolders)) {
         // What has no prefix belongs to the application, such as its own subfolders.
-        const QString jobId = JobName::getPrefix(item.fileName());
+        const QString jobId = JobName::getPrefix(name);
         if (jobId.isEmpty())
             continue;
+        const QString path = m_folder + u'/' + name;
         // The change time only tells a job from an earlier one of that name.
-        const std::pair arrival(item.fileName(), item.metadataChangeTime());
+        const std::pair arrival(name, QFileInfo(path).metadataChangeTime());
         const auto since = seenBefore.value(arrival, now);
-        if (now - since < m_afterTime || !removeJob(item.absoluteFilePath())) {
+        if (now - since < m_afterTime || !removeJob(path)) {
             m_seenSince.insert(arrival, since);
             continue;
         }
@@ -96,7 +98,7 @@ void GAInputFolder::removeOldJobs()
                     .text = u"Removed job from the application's folder because its time there was over"_s,
                     .ticket = jobId,
                     .folder = m_folder,
-                    .file = item.fileName()},
+                    .file = name},
                    LogWeight::Decisive);
     }
 }

@@ -3,6 +3,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/readable_names.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
@@ -10,7 +11,7 @@
 #include "corekit/problems/problem_jobs.h"
 #include "supportkit/environment/moved_files.h"
 
-#include <QDir>
+#include <QFileInfo>
 
 #include <map>
 
@@ -23,7 +24,9 @@ namespace {
 // A "._" companion goes along with its file, so it is gone when its turn comes.
 QFileInfoList itemsToKeep(const QString &folder)
 {
-    QFileInfoList items = QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    QFileInfoList items;
+    for (const QString &name : ZECore::namesIn(folder, ZECore::Names::OfFilesAndFolders))
+        items << QFileInfo(folder + u'/' + name);
     items.removeIf([](const QFileInfo &item) { return item.isDir() && FileHandler::getFileCount(item.filePath()) == 0; });
     std::ranges::stable_partition(items, [](const QFileInfo &item) { return !item.isHidden(); });
     return items;

@@ -2,12 +2,13 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/flow/flow.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/property_values.h"
 #include "supportkit/objects/tidewell.h"
 
-#include <QDir>
+#include <algorithm>
 
 using namespace Qt::StringLiterals;
 
@@ -80,8 +81,10 @@ int Connection::getFileCount(bool nested) const
     const QString folder = otherEnd().getFolderPath();
     if (folder.isEmpty())
         return 0;
-    return nested ? ZECore::FileHandler::getFileCount(folder)
-                  : int(QDir(folder).entryList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot).size());
+    if (nested)
+        return ZECore::FileHandler::getFileCount(folder);
+    const auto isVisible = [](const QString &name) { return !name.startsWith(u'.'); };
+    return int(std::ranges::count_if(ZECore::namesIn(folder, ZECore::Names::OfFilesAndFolders), isVisible));
 }
 
 double Connection::getByteCount() const

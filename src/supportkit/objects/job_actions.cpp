@@ -1,5 +1,6 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
@@ -14,7 +15,6 @@
 #include "supportkit/objects/traffic_light.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
@@ -283,13 +283,14 @@ void Job::activateFonts(const QString &targetPath)
     const bool isNew = !QFileInfo::exists(targetPath);
     if (!platform::makeFolder(targetPath).isOpen())
         return environment()->throwException(u"Can't create folder '%1'"_s.arg(targetPath));
-    for (QDirIterator font(getPath(), fontFiles, QDir::Files, QDirIterator::Subdirectories); font.hasNext();) {
-        font.next();
-        const QString target = targetPath + u'/' + font.fileName();
-        if (QFileInfo::exists(target))
+    for (const QString &file : ZECore::FileHandler::getFileList(getPath())) {
+        const QString name = ZECore::fileNameOf(file);
+        const QString target = targetPath + u'/' + name;
+        const bool isHidden = (u'/' + file).contains("/."_L1);
+        if (isHidden || !QDir::match(fontFiles, name) || QFileInfo::exists(target))
             continue;
-        if (!ZECore::FileHandler::copy(font.filePath(), target))
-            logVariant(ZECore::LogType::Warning, u"Can't copy font '%1'"_s, font.fileName());
+        if (!ZECore::FileHandler::copy(getPath() + u'/' + file, target))
+            logVariant(ZECore::LogType::Warning, u"Can't copy font '%1'"_s, name);
         environment()->markForRemoval(target);
     }
     if (isNew)

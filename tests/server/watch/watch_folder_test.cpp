@@ -1,3 +1,4 @@
+#include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/jobs/job_places.h"
@@ -22,6 +23,7 @@
 
 #include <ctime>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -425,6 +427,8 @@ TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
     const QTemporaryDir folder;
     const QString jobId = JobName::prefixFor(1);
     const QString job = folder.filePath(u'_' + jobId + "_a.pdf");
+    for (const char *name : {"/\xE4", "/\xF6", "/\xFC", "/\xDF"}) // The application may write names that are not UTF-8.
+        std::ofstream(folder.path().toStdString() + name) << "x";
     GAInputFolder input(folder.path(), true, 2, 0min, nullptr);
     for (int run = 0; run < 2; ++run) {
         writeFile(job);
@@ -434,6 +438,7 @@ TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
         EXPECT_FALSE(QFile::exists(job)) << run;
         input.notifyOutput(jobId); // One more than expected.
     }
+    EXPECT_TRUE(FileHandler::remove(folder.path())); // QTemporaryDir can't.
 }
 
 TEST(GAInputFolder, TellsOfJobsThatGoBecauseTheirTimeIsOver)
