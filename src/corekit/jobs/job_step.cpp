@@ -412,7 +412,14 @@ bool JobStep::flush(const QString &file)
         return refuse(Failure::NoSpace);
     if (platform::meansNoAnswer(errno))
         return refuse(Failure::FolderUnreachable);
-    m_failedSource = file;
+    return refuseFile(file, errno);
+}
+
+// While the server has too much open, no file can be read, and that is no file's own fault.
+bool JobStep::refuseFile(const QString &file, int error)
+{
+    if (error != EMFILE && error != ENFILE && error != ENOMEM)
+        m_failedSource = file;
     return refuse(Failure::Other);
 }
 
@@ -477,8 +484,7 @@ bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &
                                  .argument = copy.problem(),
                                  .ticket = m_base.getJobId(),
                                  .flow = m_base.getFlowName()});
-    m_failedSource = item.source;
-    return refuse(Failure::Other);
+    return refuseFile(item.source, copy.error());
 }
 
 void JobStep::addPut(Item &item, const QString &from, const QString &companionFrom)

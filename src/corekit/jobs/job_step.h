@@ -152,6 +152,7 @@ private:
     bool stageItem(Item &);
     bool stageRename(Item &, const QString &companion);
     bool flush(const QString &file);
+    bool refuseFile(const QString &file, int error);
     bool stageCopy(Item &, const QString &companion);
 
     // The source is the item's file or its companion.

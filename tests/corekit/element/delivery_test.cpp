@@ -1,6 +1,7 @@
 #include "corekit/element/element_run.h"
 #include "corekit/problems/element_problems.h"
 #include "support/disk_shortage.h"
+#include "support/handle_shortage.h"
 
 namespace {
 using Delivery = ElementRun;
@@ -164,6 +165,16 @@ TEST_F(Delivery, AResultThatCannotBeReadFailsTheJob)
     EXPECT_EQ(deliverResults({.dataPaths = {unreadable}}), JobResult::Discard);
     EXPECT_EQ(run->log().lastRecord().argument, unreadable);
     EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
+}
+
+TEST_F(Delivery, WhatCannotBeOpenedBecauseTooMuchIsOpenFailsNoJob)
+{
+    addElement(u"Compress"_s);
+    connect(u"Out"_s);
+    startRun();
+    const QString result = write(run->workFolder() + u"/a.zip"_s, "zip");
+    const HandleShortage shortage;
+    EXPECT_EQ(deliverResults({.dataPaths = {result}}), JobResult::Suspend);
 }
 
 // Senders hand on the job itself. Were it tried again, it would be sent again.
