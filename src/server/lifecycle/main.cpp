@@ -20,6 +20,7 @@
 #include <sys/stat.h>
 #include <syslog.h>
 #include <thread>
+#include <utility>
 
 using namespace Qt::StringLiterals;
 
@@ -67,14 +68,17 @@ void reportToSystem(const QString &sentence)
 }
 
 // Returns false when an end signal arrives first.
-bool waitWhile(QString (*findFolder)(), const QString &what)
+bool waitWhile(QString (*findPlace)(), const QString &what)
 {
-    QString folder = findFolder();
-    if (!folder.isEmpty())
-        reportToSystem(what.arg(folder));
-    for (; !folder.isEmpty() && !platform::ShutdownSignals::wasRequested(); folder = findFolder())
+    QString reported;
+    for (QString place = findPlace(); !place.isEmpty(); place = findPlace()) {
+        if (std::exchange(reported, place) != place)
+            reportToSystem(what.arg(place));
+        if (platform::ShutdownSignals::wasRequested())
+            return false;
         std::this_thread::sleep_for(std::chrono::seconds(1));
-    return folder.isEmpty();
+    }
+    return true;
 }
 
 // The disk with the data may be mounted later than the server starts, and it may be full. If the server ended then, the watchdog
