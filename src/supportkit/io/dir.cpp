@@ -7,6 +7,8 @@
 #include "platform/folder_handle.h"
 #include "supportkit/environment/framework_environment.h"
 
+#include <QRegularExpression>
+
 using namespace Qt::StringLiterals;
 
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
