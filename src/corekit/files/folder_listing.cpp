@@ -55,7 +55,8 @@ QStringList namesIn(const QString &folder, Names wanted)
         const QByteArray bytes = QByteArray::fromStdString(next->path().filename().string());
         const QString name = QFile::decodeName(bytes);
         std::error_code unknownType;
-        const bool isWanted = wanted == Names::OfAll || next->is_regular_file(unknownType) || next->is_directory(unknownType);
+        const bool isWanted = wanted == Names::OfAll || next->is_directory(unknownType) ||
+                              (wanted == Names::OfFilesAndFolders && next->is_regular_file(unknownType));
         if (isWanted && QFile::encodeName(name) == bytes)
             names << name;
     }

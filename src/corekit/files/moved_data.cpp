@@ -1,6 +1,7 @@
 #include "corekit/files/moved_data.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "platform/mounts.h"
 
 #include <QDir>
@@ -39,7 +40,7 @@ MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
         return;
     }
     const bool isWholeInstallation = QDir(newRoot).exists(u"machine"_s);
-    for (const QString &name : QDir(newRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
+    for (const QString &name : namesIn(newRoot, Names::OfAll)) {
         // Beside moved data, another customer's hot folder may have the same name.
         if (isWholeInstallation || dataFolderNames.contains(name) || FileHandler::exists(oldRoot + '/' + name) == false)
             m_paths.append({oldRoot + '/' + name, newRoot + '/' + name});

@@ -5,7 +5,6 @@
 #include "designer/widgets/background.h"
 
 #include <QDateTime>
-#include <QDirIterator>
 
 using ZECore::FileHandler;
 
@@ -32,9 +31,11 @@ QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &bef
             return;
         FolderChanges changes;
         changes.listing.reserve(before.size());
-        for (QDirIterator entries(folder, QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot); entries.hasNext();) {
-            // The server may have renamed or moved the job since its name was read. nextFileInfo() would not notice that.
-            const QFileInfo file(entries.next());
+        for (const QString &name : ZECore::namesIn(folder, ZECore::Names::OfAll)) {
+            if (name.startsWith(u'.'))
+                continue;
+            // The server may have renamed or moved the job since its name was read.
+            const QFileInfo file(folder + u'/' + name);
             const FileState state{file.isDir(), file.size(), file.lastModified().toMSecsSinceEpoch()};
             if (!file.exists() && FileHandler::presenceOf(file.filePath()) == ZECore::Presence::Gone)
                 continue;
@@ -55,7 +56,7 @@ QFuture<QSet<QString>> foldersIn(const QString &folder)
     return inBackground([folder](QPromise<QSet<QString>> &promise) {
         if (!FileHandler::isReachable(folder) || !canBeListed(folder))
             return;
-        const QStringList names = QDir(folder).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot, QDir::Unsorted);
+        const QStringList names = ZECore::namesIn(folder, ZECore::Names::OfFolders);
         promise.addResult(QSet<QString>(names.begin(), names.end()));
     });
 }

@@ -2,6 +2,7 @@
 
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
@@ -115,8 +116,10 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
         Logging::instance().log(LogType::Error, u"Flow folder '%1' does not exist"_s, folder.absolutePath());
         return std::nullopt;
     }
-    QStringList names = folder.entryList(QDir::Files);
-    names.removeIf(isHalfWritten);
+    QStringList names = namesIn(path, Names::OfFilesAndFolders);
+    names.removeIf([&](const QString &name) {
+        return name.startsWith(u'.') || isHalfWritten(name) || QFileInfo(folder.filePath(name)).isDir();
+    });
     const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder, names);
 
     Loaded loaded;

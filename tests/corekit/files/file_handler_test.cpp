@@ -2,6 +2,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
@@ -19,6 +20,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -618,4 +620,20 @@ TEST(FileHandler, FilesWithNamesOfAnyEncodingCount)
     EXPECT_EQ(FileHandler::getFileCount(dir.path()), 0);
     EXPECT_TRUE(FileHandler::isReachable(dir.path()));
     EXPECT_FALSE(FileHandler::isReachable(dir.filePath("missing")));
+}
+
+// The QDir of Qt 6.8 breaks off at such a name.
+TEST(FolderListing, NamesThatAreNotUtf8HideNoOthers)
+{
+    const QTemporaryDir dir;
+    const std::string cafe = dir.path().toStdString() + "/caf\xE9 ";
+    for (int number = 0; number < 9; ++number) // They may lie in any order.
+        std::ofstream(cafe + std::to_string(number));
+    writeFile(dir.filePath("a.pdf"));
+    writeFile(dir.filePath(".hidden"));
+    ASSERT_TRUE(QDir(dir.path()).mkdir("jobs") && QFile::link("nowhere", dir.filePath("lost")));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfAll), QStringList({".hidden", "a.pdf", "jobs", "lost"}));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfFilesAndFolders), QStringList({".hidden", "a.pdf", "jobs"}));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfFolders), QStringList{"jobs"});
+    EXPECT_TRUE(FileHandler::cleanupFolder(dir.path())); // QTemporaryDir can't.
 }
