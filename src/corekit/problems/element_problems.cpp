@@ -88,6 +88,7 @@ bool ElementProblems::add(ElementProblem problem)
         problem.time = first->time;
     const auto known = std::ranges::find(m_problems, problem.key(), &ElementProblem::key);
     const bool isNew = known == m_problems.end();
+    // Servers and folders that are away have alerts of their own.
     const bool isNews = problem.kind == ProblemKind::Process && !m_alerted.contains(problem.key());
     if (!isNew) {
         // One problem stands for all jobs of the element. Where this kind is not retried by itself, the one before may be, and

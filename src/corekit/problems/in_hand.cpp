@@ -106,6 +106,7 @@ std::array<struct sigaction, crashSignals.size()> earlierHandlers;
 // Uses only async-signal-safe functions. A forked child that crashes before its exec is not the server.
 void noteCrash(int signal, siginfo_t *origin, void *)
 {
+    // The kernel gives a fault a positive code, and abort() sends its signal from here. Others come from other programs.
     const bool isOwnFault = origin->si_code > 0 || origin->si_pid == serverProcess;
     if (::getpid() == serverProcess) {
         [[maybe_unused]] ssize_t written = ::pwrite(recordFile, isOwnFault ? &endedByCrash : &endedByOthers, 1, 0);
