@@ -8,9 +8,11 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/job_run.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "scripthost/base_entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/left_files.h"
 #include "supportkit/environment/moved_files.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
@@ -33,6 +35,7 @@ struct ScriptCase
     // The contents of all files in the end.
     QStringList after;
 
+    // Without any, the script is called by a timer.
     int jobs = 1;
 };
 
@@ -99,6 +102,28 @@ const ScriptCase cases[] = {
      "job.sendToSingle job.getPath\nEnd If",
      {"found", "job", "job", "job, job"},
      4},
+    {"fetches a file for a timer",
+     "Set made = s.createNewJob()\nfetched = made.createPathWithName(\"a.txt\")\n"
+     "If File.move(found, fetched) Then made.sendToSingle fetched",
+     {"found"},
+     0},
+    {"sends a file for a timer and removes it",
+     "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nFile.remove found\nEnd If",
+     {"found"},
+     0},
+    {"sends a file for a timer and archives it",
+     "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nFile.move found, archive\nEnd If",
+     {"found", "found"},
+     0},
+    {"sends a file for a timer, and then that to null",
+     "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nmade.sendToNull found\nEnd If",
+     {"found"},
+     0},
+    {"lets a new job of a timer fail",
+     "Set made = s.createNewJob()\nfetched = made.createPathWithName(\"a.txt\")\n"
+     "If File.move(found, fetched) Then made.fail \"no\"",
+     {"found"},
+     0},
 };
 
 struct Way
@@ -137,6 +162,7 @@ public:
             !FileManager::instance().open(settings + "/tickets"_L1))
             qFatal("Can't open the tickets");
         MetadataManager::instance().setDatasetsFolder(settings + "/datasets"_L1);
+        ProblemJobManager::instance().setProblemFilesFolder(places.root + "/problems"_L1);
         MovedFiles::putBackNoted(getMovedFilesFolder());
         QDir(places.root + "/temporary"_L1).removeRecursively();
         for (const QString &folder :
@@ -168,12 +194,13 @@ public:
             qFatal("The job can't come in");
     }
 
-    // Calls the script for each job that lies in front of it.
-    void run(const char *script)
+    // Calls the script for each job that lies in front of it, or once for a timer.
+    void run(const ScriptCase &each)
     {
-        const QString code =
-            u"Sub jobArrived(s, job)\narchive = \"%1/archive/a.txt\"\nfound = \"%2/found/a.txt\"\n%3\nEnd Sub"_s.arg(
-                m_disk, m_places.elsewhere, QLatin1StringView(script));
+        const QString code = u"Sub %4\narchive = \"%1/archive/a.txt\"\nfound = \"%2/found/a.txt\"\n%3\nEnd Sub"_s.arg(
+            m_disk, m_places.elsewhere, QLatin1StringView(each.script), each.jobs ? u"jobArrived(s, job)"_s : u"timerFired(s)"_s);
+        if (!each.jobs)
+            return callTimer({code, false});
         QStringList jobs = FileManager::instance().getJobIds(m_flow->getId());
         jobs.sort();
         for (const QString &id : std::as_const(jobs)) {
@@ -187,6 +214,22 @@ public:
     }
 
 private:
+    // What a killed call has left becomes problem jobs first, as in a server.
+    void callTimer(const ScriptCodeAndLangStruct &code)
+    {
+        const QString tickFolder = m_places.root + "/ticks"_L1;
+        QStringList left = QDir(tickFolder).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        for (QString &folder : left)
+            folder.prepend(tickFolder + u'/');
+        if (!keepLeftFiles(left, {}, m_flow->getFlowObject(m_scriptId), {}, {}, Logging::instance()).isEmpty())
+            qFatal("Something is left");
+        QDir(tickFolder).removeRecursively();
+        const auto environment = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = tickFolder});
+        Tidewell s(m_flow, m_scriptId, environment, nullptr);
+        callEntryPoint(code, "timerFired"_L1, s, {QVariant::fromValue<QObject *>(&s)});
+        (void)finishEntryPoint(*environment);
+    }
+
     void call(const ScriptCodeAndLangStruct &code, const IJT &ticket)
     {
         const auto run = std::make_shared<JobRun>(FileManager::instance().claim(ticket.getJobId()), ticket);
@@ -252,8 +295,8 @@ Scenario scenarioOf(const ScriptCase &each, const Places &places, const Way &way
                     for (int job = 0; job < each.jobs; ++job)
                         (*server)->addJob();
                 },
-            .act = [=, &each] { (*server)->run(each.script); },
-            .restart = [=, &each, &way] { ScriptServer(places, way).run(each.script); },
+            .act = [=, &each] { (*server)->run(each); },
+            .restart = [=, &each, &way] { ScriptServer(places, way).run(each); },
             .outcomes = {each.after}};
 }
 

@@ -191,7 +191,8 @@ bool CallJobs::move(const QString &from, const QString &to)
     // changed. So what it has fetched becomes a problem job when it fails.
     const bool comesBack = arrivedJob() ? !isMade : !m_environment.isTemporary(to) || m_files.areChanged() || isPartOfJob(from);
     if (!comesBack) {
-        if (!moveWithCompanion(from, to))
+        const bool isMoved = isFetched ? m_files.fetch(from, to) : moveWithCompanion(from, to);
+        if (!isMoved)
             return false;
         m_hasFetched = m_hasFetched || isFetched;
         followFile(from, to);

@@ -226,6 +226,14 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     return false;
 }
 
+bool MovedFiles::fetch(const QString &from, const QString &to)
+{
+    if (!rename(from, to))
+        return false;
+    (void)FileHandler::remove(m_changes.takeLast().note);
+    return true;
+}
+
 void MovedFiles::discard(const QString &path, const QString &identity)
 {
     const FileChange change{path, path, {}, identity, {}};

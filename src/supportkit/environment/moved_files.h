@@ -71,6 +71,10 @@ public:
 
     [[nodiscard]] bool rename(const QString &from, const QString &to, const QString &copy = {});
 
+    // For what is to stay there, whatever becomes of the call. It is noted only while it moves: between two disks, a killed
+    // server would leave it in both places.
+    [[nodiscard]] bool fetch(const QString &from, const QString &to);
+
     bool areChanged() const { return !m_changes.isEmpty(); }
 
     // Removes a file or folder once the jobs go on, if it is still the one of which platform::identityOf() said this. What the
