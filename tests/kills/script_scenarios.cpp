@@ -35,8 +35,10 @@ struct ScriptCase
     // The contents of all files in the end.
     QStringList after;
 
-    // Without any, the script is called by a timer.
     int jobs = 1;
+
+    // The script is called once for all of these jobs, which wait at its element.
+    bool isTimer = false;
 };
 
 const ScriptCase cases[] = {
@@ -106,24 +108,43 @@ const ScriptCase cases[] = {
      "Set made = s.createNewJob()\nfetched = made.createPathWithName(\"a.txt\")\n"
      "If File.move(found, fetched) Then made.sendToSingle fetched",
      {"found"},
-     0},
+     0,
+     true},
     {"sends a file for a timer and removes it",
      "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nFile.remove found\nEnd If",
      {"found"},
-     0},
+     0,
+     true},
     {"sends a file for a timer and archives it",
      "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nFile.move found, archive\nEnd If",
      {"found", "found"},
-     0},
+     0,
+     true},
     {"sends a file for a timer, and then that to null",
      "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nmade.sendToNull found\nEnd If",
      {"found"},
-     0},
+     0,
+     true},
     {"lets a new job of a timer fail",
      "Set made = s.createNewJob()\nfetched = made.createPathWithName(\"a.txt\")\n"
      "If File.move(found, fetched) Then made.fail \"no\"",
      {"found"},
-     0},
+     0,
+     true},
+    {"sends two waiting jobs of a timer as one",
+     "Set jobs = s.getJobs()\nIf jobs.length = 2 Then\nSet made = s.createNewJob()\npath = made.createPathWithName(\"all\", "
+     "True)\n"
+     "File.copy jobs.at(0).getPath, path & \"/1\"\nFile.copy jobs.at(1).getPath, path & \"/2\"\nmade.sendToSingle path\n"
+     "jobs.at(0).sendToNull jobs.at(0).getPath\nFile.remove jobs.at(1).getPath\nEnd If",
+     {"found", "job", "job"},
+     2,
+     true},
+    {"puts a file into a waiting job for a timer",
+     "Set jobs = s.getJobs()\nIf jobs.length = 1 Then\nfolder = jobs.at(0).createPathWithName(\"set\", True)\n"
+     "File.move jobs.at(0).getPath, folder & \"/1\"\nFile.move found, folder & \"/2\"\njobs.at(0).sendToSingle folder\nEnd If",
+     {"found", "job"},
+     1,
+     true},
 };
 
 struct Way
@@ -194,13 +215,12 @@ public:
             qFatal("The job can't come in");
     }
 
-    // Calls the script for each job that lies in front of it, or once for a timer.
+    // Calls the script for each job that lies in front of it, or once for all.
     void run(const ScriptCase &each)
     {
         const QString code = u"Sub %4\narchive = \"%1/archive/a.txt\"\nfound = \"%2/found/a.txt\"\n%3\nEnd Sub"_s.arg(
-            m_disk, m_places.elsewhere, QLatin1StringView(each.script), each.jobs ? u"jobArrived(s, job)"_s : u"timerFired(s)"_s);
-        if (!each.jobs)
-            return callTimer({code, false});
+            m_disk, m_places.elsewhere, QLatin1StringView(each.script),
+            each.isTimer ? u"timerFired(s)"_s : u"jobArrived(s, job)"_s);
         QStringList jobs = FileManager::instance().getJobIds(m_flow->getId());
         jobs.sort();
         for (const QString &id : std::as_const(jobs)) {
@@ -208,9 +228,13 @@ public:
             const bool isThere = ticket && ticket->getActiveAction().elementId() == m_scriptId &&
                                  folderOf(ticket->getActiveFileName()) == m_places.root + "/in"_L1 &&
                                  QFile::exists(ticket->getActiveFileName());
-            if (isThere)
+            if (isThere && each.isTimer)
+                m_held << id;
+            else if (isThere)
                 call({code, false}, *ticket);
         }
+        if (each.isTimer)
+            callTimer({code, false});
     }
 
 private:

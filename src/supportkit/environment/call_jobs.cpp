@@ -1,7 +1,6 @@
 #include "supportkit/environment/call_jobs.h"
 
 #include "corekit/base/capacity.h"
-#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
@@ -16,7 +15,6 @@
 
 using namespace Qt::StringLiterals;
 
-using ZECore::AppleDouble;
 using ZECore::FileHandler;
 using ZECore::IJT;
 using ZECore::JobResult;
@@ -42,20 +40,6 @@ QString folderOfNotes()
 QString wholePath(const QString &path)
 {
     return path.isEmpty() ? path : QDir::cleanPath(QDir().absoluteFilePath(path));
-}
-
-bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
-{
-    // A call that fails leaves its copies, and the next try makes them again.
-    if (!FileHandler::isCopyOf(to, from) && !FileHandler::copy(from, to, log))
-        return false;
-    // One that lies there has lost its file.
-    (void)FileHandler::remove(AppleDouble::companionOf(to));
-    const QString companion = AppleDouble::getDotUnderScore(from);
-    if (companion.isEmpty() || FileHandler::copy(companion, AppleDouble::companionOf(to), log))
-        return true;
-    (void)FileHandler::remove(to);
-    return false;
 }
 
 } // namespace
@@ -201,12 +185,7 @@ bool CallJobs::move(const QString &from, const QString &to)
     if (!isFetched)
         return rename(from, to);
     // The script may change the file there, and temporary folders are removed.
-    if (!copyWithCompanion(from, to))
-        return false;
-    if (hide(from, to))
-        return true;
-    removeWithCompanion(to);
-    return false;
+    return FileHandler::presenceOf(to) == Presence::Gone && hide(from, to);
 }
 
 bool CallJobs::moveFile(const QString &from, const QString &to)

@@ -165,6 +165,20 @@ bool moveWithCompanion(const QString &from, const QString &to)
     return true;
 }
 
+bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log)
+{
+    // A call that fails leaves its copies, and the next try makes them again.
+    if (!FileHandler::isCopyOf(to, from) && !FileHandler::copy(from, to, log))
+        return false;
+    // One that lies there has lost its file.
+    (void)FileHandler::remove(AppleDouble::companionOf(to));
+    const QString companion = AppleDouble::getDotUnderScore(from);
+    if (companion.isEmpty() || FileHandler::copy(companion, AppleDouble::companionOf(to), log))
+        return true;
+    (void)FileHandler::remove(to);
+    return false;
+}
+
 void removeWithCompanion(const QString &path)
 {
     (void)FileHandler::remove(AppleDouble::companionOf(path));
@@ -204,7 +218,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     const QByteArray text = QStringList{from, to, copy, change.identity}.join(QChar(0)).toUtf8();
     const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
     const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
-    if (isNoted && moveWithCompanion(from, to)) {
+    if (isNoted && (copy.isEmpty() || copyWithCompanion(from, copy)) && moveWithCompanion(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
@@ -214,6 +228,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
                 (void)FileHandler::remove(earlier.note);
         return true;
     }
+    removeWithCompanion(copy);
     // When the line to a share breaks, the file may have left without an answer. Otherwise whatever lies at its target later
     // would be taken for it.
     const bool mayHaveLeft =

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "corekit/log/log_interface.h"
+
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -38,6 +40,7 @@ bool follow(QString &path, const QString &from, const QString &to);
 
 // The "._" companion holds all data of an old font, so it goes along.
 [[nodiscard]] bool moveWithCompanion(const QString &from, const QString &to);
+[[nodiscard]] bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr);
 void removeWithCompanion(const QString &path);
 
 // True for the file or folder of a job in a flow, and all that lies in it.
@@ -69,6 +72,7 @@ public:
     // A new name for what waits in this folder until the jobs have gone on.
     static QString hiddenIn(const QString &folder);
 
+    // Where there is to be a copy to work with, that is made first.
     [[nodiscard]] bool rename(const QString &from, const QString &to, const QString &copy = {});
 
     // For what is to stay there, whatever becomes of the call. It is noted only while it moves: between two disks, a killed
