@@ -115,6 +115,12 @@ const ScriptCase cases[] = {
      {"found"},
      0,
      true},
+    {"copies a file for a timer and removes it",
+     "If File.exists(found) Then\nSet made = s.createNewJob()\npath = made.createPathWithName(\"a.txt\")\nFile.copy found, path\n"
+     "made.sendToSingle path\nFile.remove found\nEnd If",
+     {"found"},
+     0,
+     true},
     {"sends a file for a timer and archives it",
      "If File.exists(found) Then\nSet made = s.createNewJob()\nmade.sendToSingle found\nFile.move found, archive\nEnd If",
      {"found", "found"},
@@ -245,7 +251,8 @@ private:
         QStringList left = QDir(tickFolder).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
         for (QString &folder : left)
             folder.prepend(tickFolder + u'/');
-        if (!keepLeftFiles(left, {}, m_flow->getFlowObject(m_scriptId), {}, {}, Logging::instance()).isEmpty())
+        if (!keepLeftFiles(left, notedCopied(tickFolder), m_flow->getFlowObject(m_scriptId), {}, {}, Logging::instance())
+                 .isEmpty())
             qFatal("Something is left");
         QDir(tickFolder).removeRecursively();
         const auto environment = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = tickFolder});

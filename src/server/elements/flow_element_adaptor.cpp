@@ -55,10 +55,11 @@ void keepFilesOfUnfinishedTicks(const QDir &tickFolder, const FlowObject &elemen
     QStringList folders = tickFolder.entryList(QDir::Dirs | QDir::NoDotAndDotDot);
     for (QString &folder : folders)
         folder = tickFolder.filePath(folder);
-    const QStringList staying = keepLeftFiles(folders, {}, element, reason, module, log);
+    const QStringList staying = keepLeftFiles(folders, notedCopied(tickFolder.path()), element, reason, module, log);
     for (const QString &folder : std::as_const(folders))
         if (!staying.contains(folder) && !FileHandler::remove(folder))
             log.log(LogType::Warning, u"Can't remove file '%1'"_s, folder);
+    (void)FileHandler::remove(tickFolder.path() + copiedList);
 }
 
 void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name)

@@ -8,6 +8,7 @@
 #include "supportkit/environment/call_end.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/left_files.h"
 
 #include <QDir>
 
@@ -206,11 +207,14 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
     const ZECore::Lease open = m_environment.keepRunOpen();
     const QString source = wholePath(from);
     const QString target = wholePath(to);
+    // What the script has made it can make again.
+    const bool isOriginal = !m_environment.isTemporary(source);
+    if (isOriginal && m_environment.isTick())
+        noteCopied(m_environment.call().tickFolder, source);
     if (!open || !ZECore::KnownMounts::canReceive(target) || !takeHiddenOutOf(source) ||
         !copyWithCompanion(source, target, &m_environment.log()))
         return false;
-    // What the script has made it can make again.
-    if (!m_environment.isTemporary(source))
+    if (isOriginal)
         m_copied << source;
     return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
 }

@@ -110,6 +110,8 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
     if (const auto &reason = m_reasonToKeepFiles)
         for (const QString &folder : keepLeftFiles(folders, m_jobs.copied(), m_element, *reason, m_call.elementName, log()))
             m_removed.removeAll(folder);
+    if (isTick())
+        m_removed << m_call.tickFolder + copiedList;
     return result;
 }
 

@@ -118,6 +118,20 @@ bool makeProblemJobsOf(const QString &folder, const ZECore::FlowObject &element,
 
 } // namespace
 
+void noteCopied(const QString &tickFolder, const QString &path)
+{
+    QFile list(tickFolder + copiedList);
+    // No path can hold a zero.
+    if (list.open(QIODevice::Append))
+        list.write(QFile::encodeName(path) + '\0');
+}
+
+QStringList notedCopied(const QString &tickFolder)
+{
+    QFile list(tickFolder + copiedList);
+    return list.open(QIODevice::ReadOnly) ? QFile::decodeName(list.readAll()).split(QChar(0)) : QStringList();
+}
+
 QStringList keepLeftFiles(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element,
                           const ZECore::LogMessage &reason, const QString &module, ZECore::ILogInterface &log)
 {

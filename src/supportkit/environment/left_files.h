@@ -16,6 +16,12 @@ class JobClaim;
 [[nodiscard]] QStringList keepLeftFiles(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element,
                                         const ZECore::LogMessage &reason, const QString &module, ZECore::ILogInterface &log);
 
+// A call of a timer notes in this file of its folder what it has copied to temporary ones, so that the next call still knows it
+// when the server is killed.
+inline constexpr QLatin1StringView copiedList{"/copied"};
+void noteCopied(const QString &tickFolder, const QString &path);
+QStringList notedCopied(const QString &tickFolder);
+
 // Makes a problem job of a claimed one. False when it stays what it is.
 [[nodiscard]] bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
                                   const QString &module, ZECore::ILogInterface &log);
