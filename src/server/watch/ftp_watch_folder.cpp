@@ -313,7 +313,7 @@ void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpI
         upload.item = item;
         upload.unchangedSince = listedAt;
     }
-    const auto restLeft = upload.unchangedSince + restOfUploads() - listedAt;
+    const auto restLeft = upload.unchangedSince + restOfItems(server) - listedAt;
     if (isUnchanged && restLeft <= 0s) {
         if (hasEnoughJobs())
             m_uploads.insert(path, upload); // The next scan finds it.
@@ -326,6 +326,16 @@ void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpI
     // downloads get the connection meanwhile.
     const auto shortest = isKnown ? shortestFtpInterval : 0ms;
     scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(restLeft)));
+}
+
+// Some servers list no seconds. A new version of the same size then looks like the one before until the minute is over. Where
+// that stays, nothing else would tell the two apart. So the minute has to be over before a file is taken.
+std::chrono::seconds FtpWatchFolder::restOfItems(const FtpManager &server) const
+{
+    constexpr std::chrono::seconds listedUnit = 1min;
+    const std::chrono::seconds usual = restOfUploads();
+    const bool mayMissVersions = leavesOriginals() && !server.listsExactTimes();
+    return mayMissVersions ? std::clamp(listedUnit, usual, 2 * usual) : usual;
 }
 
 // Each takes some kilobytes of memory until it has been received, and that takes longer than the next scan.

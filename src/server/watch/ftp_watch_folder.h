@@ -134,6 +134,7 @@ private:
     bool letOthersPass(FtpManager &, Findings &);
     bool addFolder(FtpManager &, const QString &path, FtpItem, Findings &);
     void addItem(FtpManager &, const QString &path, const FtpItem &, std::chrono::steady_clock::time_point listedAt, Findings &);
+    std::chrono::seconds restOfItems(const FtpManager &) const;
     bool hasEnoughJobs() const;
     void removeEmpty(FtpManager &, const QString &folder, const QList<FtpItem> &left, Findings &);
     void forgetRemoved(const Findings &);

@@ -202,6 +202,22 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPause)
     EXPECT_EQ(paths, (QStringList{"/in/ads/c.pdf", "/in/ads/job"}));
 }
 
+// Otherwise a second version of the same size, from the same minute, would look like the first one for ever.
+TEST_F(FtpWatchFolderTest, WhatIsToStayRestsLongerWhereTheListingHasNoSeconds)
+{
+    const TestServer withoutSeconds("ftp/ftp_server.py", {root.path(), "old"});
+    FtpAccess other = access;
+    other.port = withoutSeconds.port;
+    FtpWatchFolder left(other, 1, 1h, nullptr);
+    left.addObserver(listener);
+    left.setLeaveOriginals(originals, true, false);
+    FtpWatchFolder::setRestOfUploads(2s);
+    const auto began = std::chrono::steady_clock::now();
+    left.start();
+    EXPECT_TRUE(waitFor([&] { return !listener->takePaths().isEmpty(); }));
+    EXPECT_GE(std::chrono::steady_clock::now() - began, 4s);
+}
+
 TEST_F(FtpWatchFolderTest, WhatIsTooLargeForTheDiskWaitsOnTheServer)
 {
     constexpr qint64 missing = 2LL << 30; // Others use the disk, too.
