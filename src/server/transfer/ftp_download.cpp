@@ -121,7 +121,7 @@ FtpDownload::Fetched FtpDownload::fetch()
     m_server.setTransferSize(m_size);
     if (const auto before = snapshotOfRemote(m_server, m_remote, m_isFolder)) {
         m_snapshot = *before;
-        if (!hasAnnouncedSize() && !isListedAsAnnounced())
+        if (!isAsAnnounced() && !isListedAsAnnounced())
             return Fetched::Changed;
         const Fetched fetched = downloadSnapshot();
         if (fetched == Fetched::Changed)
@@ -170,13 +170,17 @@ FtpDownload::Fetched FtpDownload::downloadSnapshot()
     return Fetched::Failed;
 }
 
-// The item was at rest when it was announced, but it may have waited long in the queue since.
-bool FtpDownload::hasAnnouncedSize() const
+// The item was at rest when it was announced, but it may have waited long in the queue since. An original that stays would be
+// entered with the time of the version before, and then come again.
+bool FtpDownload::isAsAnnounced() const
 {
+    const bool hasExactTime = !m_isFolder && m_modified.time().second() > 0; // Some servers list no seconds.
+    if (hasExactTime && m_snapshot.value(m_remote).modified != m_modified)
+        return false;
     return m_size == FtpItem::unknownSize || sizeOfContent(m_snapshot) == m_size;
 }
 
-// Some servers list whole blocks, and tell another size when they are asked for a file.
+// Some servers list whole blocks or local times, and tell another size and time when they are asked for a file.
 bool FtpDownload::isListedAsAnnounced()
 {
     std::optional<FtpTree> listed = m_isFolder ? m_server.listTree(m_remote) : FtpTree();
@@ -187,7 +191,8 @@ bool FtpDownload::isListedAsAnnounced()
                 listed->insert(m_remote, item);
         }
     }
-    return listed && !listed->isEmpty() && sizeOfContent(*listed) == m_size;
+    const bool isThere = listed && !listed->isEmpty();
+    return isThere && sizeOfContent(*listed) == m_size && (m_isFolder || listed->first().modified == m_modified);
 }
 
 // The job and its entries in the list of originals come into being in one step.

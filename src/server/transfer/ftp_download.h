@@ -20,7 +20,7 @@ private:
 
     Fetched fetch();
     Fetched downloadSnapshot();
-    bool hasAnnouncedSize() const;
+    bool isAsAnnounced() const;
     bool isListedAsAnnounced();
     bool handOver();
     void removeOriginal();

@@ -149,6 +149,43 @@ TEST_F(RealFtp, AFolderThatGrowsDuringItsDownloadIsLeftForTheNextCheck)
     }));
 }
 
+TEST(RealFtpSite, ANewVersionOfTheSameSizeIsReceivedOnce)
+{
+    FlowBench bench({{"Processing/FTPConnections", "1"}});
+    const QString remote = bench.server.root() + "/remote";
+    const RealServer ftp("pyftpdlib", remote);
+    bench.build("FTPReceive", {{"FTPServer", "127.0.0.1"},
+                               {"FTPPort", QString::number(ftp.port)},
+                               {"FTPLogin", "anna"},
+                               {"FTPPassword", "secret"},
+                               {"LeaveOriginals", "Yes"}});
+    const QStringList files{"a.pdf", "b.pdf"};
+    const auto upload = [&](const QByteArray &content) {
+        for (const QString &file : files)
+            writeFile(remote + u'/' + file, content);
+    };
+    // A whole minute would look like a time without seconds.
+    ASSERT_TRUE(waitFor([] { return QTime::currentTime().second() > 0; }));
+    upload("old");
+    writeFile(bench.server.root() + "/hold");
+    bench.start();
+    // One is being fetched now, and the other waits for the connection.
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(bench.server.root() + "/holding"); }));
+    upload("new");
+    QFile::remove(bench.server.root() + "/holding");
+    const auto hasArrived = [&](const QString &file) {
+        bool done = false;
+        Designer{bench.server}(soap_call_ostrelservice__CheckAllFTPsNow, "1", done);
+        return QFile::exists(bench.out() + '/' + file);
+    };
+    EXPECT_TRUE(waitFor([&] { return std::ranges::all_of(files, hasArrived); }));
+    writeFile(remote + "/c.pdf"); // With this one, the others would come again.
+    EXPECT_TRUE(waitFor([&] { return hasArrived("c.pdf"); }));
+    EXPECT_EQ(bench.results(), files + QStringList{"c.pdf"});
+    for (const QString &file : files)
+        EXPECT_EQ(contentOf(bench.out() + '/' + file), "new");
+}
+
 TEST(RealFtpSite, OneConnectionIsEnoughForManyJobs)
 {
     constexpr int jobs = 20;
