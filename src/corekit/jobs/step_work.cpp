@@ -85,6 +85,17 @@ void dropReplacedJob(OpenStep &step)
     }
 }
 
+// Beside a delivery that has no "._" companion, one can only be of an earlier file: its label, or the preview of an old EPS.
+void removeOldCompanions(const OpenStep &step)
+{
+    for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        const QString &file = step.puts[i].to;
+        const bool isDelivery = !step.puts[i].duplicates.isEmpty() && !AppleDouble::isDotUnderScore(fileNameOf(file));
+        if (isDelivery && !isCompanionPut(step.puts, i + 1))
+            (void)FileHandler::remove(AppleDouble::companionOf(file));
+    }
+}
+
 // The earlier delivery keeps its name until the new one has it, where the file system has hard links. It has none for folders.
 MoveResult setReplacedAside(const OpenStep::Put &put)
 {
@@ -509,6 +520,7 @@ std::optional<JobStep::Failure> StepWork::rename(OpenStep &step, Flush flush, IL
     const std::optional<JobStep::Failure> failure = renameOrUndo(step, flush, log);
     if (failure == JobStep::Failure::None) {
         std::ranges::for_each(step.puts, settleReplaced);
+        removeOldCompanions(step);
         dropReplacedJob(step);
     }
     return failure;

@@ -641,6 +641,15 @@ TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
     EXPECT_EQ(contentOf(path("out/._" + QFileInfo(copy).fileName())), "fork");
 }
 
+TEST_F(JobSteps, ADeliveryGetsNoCompanionOfAnEarlierFile)
+{
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    deliverBrown("new/Brown");
+    writeFile(path("end/._Brown"), "a label");
+    deliverBrown("new/Brown");
+    EXPECT_EQ(list("end"), QStringList{"Brown"});
+}
+
 // Somebody takes the result back to the first folder by hand, while the server is off.
 TEST_F(JobSteps, AStartRemovesNoJobThatIsBackInAnEarlierPlace)
 {
