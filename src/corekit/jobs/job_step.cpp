@@ -236,15 +236,16 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     QString fileName = JobName::fixupUnallowedSymbols(JobName::fitting(wanted));
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
+    fileName = JobName::make(item.ticket.getJobId(), fileName);
     if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         // What another flow has still to take is no earlier delivery, but a job.
         if (item.duplicates == StepWork::overwrite && IFlowManager::instance()->takesJobsFrom(folder))
             item.duplicates = StepWork::addVersion;
+        // It was shortened with its prefix, so there is room for a version number and the "._" of a companion.
+        fileName = JobName::fileNameWithoutPrefix(fileName);
         if (item.duplicates == StepWork::overwrite)
             fileName = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
-    } else {
-        fileName = JobName::make(item.ticket.getJobId(), fileName);
     }
     // An element without a folder has none at all, and the step refuses to go there.
     item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);

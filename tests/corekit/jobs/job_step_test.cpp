@@ -641,6 +641,19 @@ TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
     EXPECT_EQ(contentOf(path("out/._" + QFileInfo(copy).fileName())), "fork");
 }
 
+TEST_F(JobSteps, AResultWithTheLongestNameKeepsItsCompanion)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    writeFile(path("result"));
+    writeFile(path("._result"));
+    JobClaim claim = FileManager::instance().claim(enter("a.pdf", "a").getJobId());
+    JobStep step(claim);
+    step.putJob(path("result"), path("end"), QString(NAME_MAX, u'a'), lastFolder(*flow));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    EXPECT_EQ(list("end").size(), 2);
+}
+
 TEST_F(JobSteps, ADeliveryGetsNoCompanionOfAnEarlierFile)
 {
     ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
