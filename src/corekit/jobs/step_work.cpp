@@ -225,6 +225,13 @@ MoveResult renameByRule(OpenStep::Put &put, bool isLast, ILogInterface &log)
     return moveOverLeftover(put.from, put.to);
 }
 
+// For a disk that can't keep it with the file.
+void recordDelivery(const OpenStep::Put &put)
+{
+    if (!put.delivered.isEmpty())
+        DeliveredJob::fromText(put.delivered).record(put.to);
+}
+
 // The next entry, if it is this one's companion, follows it to the name that it got.
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
@@ -236,8 +243,8 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
         result = MoveResult::Moved;
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
-    if (result == MoveResult::Moved && !put.delivered.isEmpty())
-        DeliveredJob::fromText(put.delivered).record(put.to);
+    if (result == MoveResult::Moved)
+        recordDelivery(put);
     return result;
 }
 
@@ -354,8 +361,8 @@ QString findNameGiven(const OpenStep::Put &put)
     return {};
 }
 
-// True for a file that lies under another name, because the decided one was taken then.
-bool findOtherName(OpenStep::Put &put)
+// True for a file that lies under the decided name, or under another one because that was taken then.
+bool findRenamed(OpenStep::Put &put)
 {
     const QString path = findNameGiven(put);
     if (!platform::isSameItem(path, put.identity))
@@ -382,8 +389,12 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     // back just now.
     if (source == Presence::Unknown && (target == Presence::Unknown || FileHandler::presenceOf(put.from) != Presence::Unknown))
         return PutState::Unknown;
+    if (source != Presence::There && findRenamed(put)) {
+        recordDelivery(put);
+        return PutState::WasDone;
+    }
     if (source != Presence::There)
-        return target == Presence::There || findOtherName(put) ? PutState::WasDone : PutState::Unseen;
+        return target == Presence::There ? PutState::WasDone : PutState::Unseen;
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
     // a share an empty file or folder of ours takes the name first.
     if (target == Presence::There && put.duplicates.isEmpty()) {

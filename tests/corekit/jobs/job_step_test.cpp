@@ -1436,12 +1436,14 @@ TEST_F(JobSteps, AStartFindsADeliveredJobByItsVersionNumber)
     decided.setOpenStep({.puts = {{.from = StepWork::stagedPath(path("end"), job.getJobId()),
                                    .to = path("end/a.pdf"),
                                    .duplicates = u"Add version number"_s,
+                                   .delivered = DeliveredJob{.arrival = 7}.toText(),
                                    .identity = platform::identityOf(path("end/a2.pdf"))}},
                          .drops = {from}});
     ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
     restart();
     EXPECT_FALSE(QFile::exists(from));
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName(), path("end/a2.pdf"));
+    EXPECT_EQ(DeliveredJob::recordOf(path("end/a2.pdf")).arrival, 7U);
 }
 
 // Its share breaks when a later result is about to take its place. Only this folder holds the job then.
