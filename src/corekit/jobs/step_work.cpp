@@ -60,13 +60,14 @@ QString placeOfReplaced(const OpenStep::Put &put)
 }
 
 // A rename that is taken back, or that a killed server has not reached, leaves the name to the earlier delivery.
-void settleReplaced(const OpenStep::Put &put)
+// False when there was none.
+bool settleReplaced(const OpenStep::Put &put)
 {
     if (put.duplicates != StepWork::overwrite)
-        return;
+        return false;
     const QString replaced = placeOfReplaced(put);
     if (FileHandler::presenceOf(replaced) != Presence::There)
-        return;
+        return false;
     // Whoever watches the folder may have fetched the new one already.
     const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
     const Presence successor = FileHandler::presenceOf(put.to);
@@ -74,6 +75,7 @@ void settleReplaced(const OpenStep::Put &put)
         (void)FileHandler::remove(replaced);
     else if (successor == Presence::Gone)
         (void)platform::moveWithoutReplacing(replaced, put.to);
+    return true;
 }
 
 // A replaced job folder that could not be removed yet would be taken for a new job.
@@ -82,17 +84,6 @@ void dropReplacedJob(OpenStep &step)
     for (const OpenStep::Put &put : std::as_const(step.puts)) {
         if (replacesItsJob(put) && FileHandler::presenceOf(placeOfReplaced(put)) != Presence::Gone)
             step.drops << placeOfReplaced(put);
-    }
-}
-
-// Beside a delivery that has no "._" companion, one can only be of an earlier file: its label, or the preview of an old EPS.
-void removeOldCompanions(const OpenStep &step)
-{
-    for (qsizetype i = 0; i < step.puts.size(); ++i) {
-        const QString &file = step.puts[i].to;
-        const bool isDelivery = !step.puts[i].duplicates.isEmpty() && !AppleDouble::isDotUnderScore(fileNameOf(file));
-        if (isDelivery && !isCompanionPut(step.puts, i + 1))
-            (void)FileHandler::remove(AppleDouble::companionOf(file));
     }
 }
 
@@ -530,8 +521,11 @@ std::optional<JobStep::Failure> StepWork::rename(OpenStep &step, Flush flush, IL
     const Lease names = lockNames(step);
     const std::optional<JobStep::Failure> failure = renameOrUndo(step, flush, log);
     if (failure == JobStep::Failure::None) {
-        std::ranges::for_each(step.puts, settleReplaced);
-        removeOldCompanions(step);
+        for (qsizetype i = 0; i < step.puts.size(); ++i) {
+            // The earlier delivery may have had a companion: its label, or the preview of an old EPS.
+            if (settleReplaced(step.puts[i]) && !isCompanionPut(step.puts, i + 1))
+                (void)FileHandler::remove(AppleDouble::companionOf(step.puts[i].to));
+        }
         dropReplacedJob(step);
     }
     return failure;
