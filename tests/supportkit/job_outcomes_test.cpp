@@ -964,6 +964,20 @@ TEST_F(JobOutcomes, AFolderThatATimerTakesAwayWaitsAsAWholeWhenSomeOfItFails)
     }
 }
 
+TEST_F(JobOutcomes, WhatComesBackForATimerGoesOnWithNoOtherJob)
+{
+    for (const char *script : {"File.remove(bad); other.sendToSingle(folder); other.sendToNull(folder)",
+                               "other.sendToSingle(bad); s.createNewJob().sendToNull(bad)"}) {
+        write("order/a", "A");
+        write("order/bad", "B");
+        fireTimer("const folder = '" + path("order") +
+                  "', bad = folder + '/bad', made = s.createNewJob(), other = s.createNewJob();" +
+                  "made.sendToSingle(bad); made.fail('bad');" + script);
+        EXPECT_EQ(files("order"), (QStringList{"a: A", "bad: B"})) << script;
+        EXPECT_TRUE(QDir(path("out")).isEmpty()) << script;
+    }
+}
+
 // It would stay in the archive as if it had been printed, or hidden for ever, or be lost.
 TEST_F(JobOutcomes, AFileOfAFailedJobComesBackWhateverTheTimerHasDoneWithItsFolder)
 {

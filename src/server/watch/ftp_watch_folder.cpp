@@ -329,7 +329,7 @@ void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpI
 }
 
 // Some servers list no seconds. A new version of the same size then looks like the one before until the minute is over. Where
-// that stays, nothing else would tell the two apart. So the minute has to be over before a file is taken.
+// that stays, nothing else would tell the two apart. So the minute is over before a file is taken, unless people want it sooner.
 std::chrono::seconds FtpWatchFolder::restOfItems(const FtpManager &server) const
 {
     constexpr std::chrono::seconds listedUnit = 1min;

@@ -291,17 +291,19 @@ struct CallEnd
             m_files.putBack();
     }
 
-    // What the script has taken away together comes back together: when others have sent something of that, also to null, they
-    // fail along.
+    // What the script has taken away together comes back together: when others have sent something of that, or send a folder into
+    // which it comes back, they fail along.
     void putBackFor(const CallJob &failed, const QString &file)
     {
         const ZECore::Lease open = m_environment.keepRunOpen();
         for (const FileChange &change : open ? m_files.putBack(file) : QList<FileChange>())
             for (CallJob &job : m_jobs | std::views::values) {
-                bool comesBack =
-                    std::ranges::any_of(job.discarded.keys(), [&](const QString &path) { return holds(change.from, path); });
+                // Several jobs may have sent one ticket to null.
+                const bool hasLeft = !change.note.isEmpty();
+                bool comesBack = hasLeft && std::ranges::any_of(job.discarded.keys(),
+                                                                [&](const QString &path) { return holds(change.from, path); });
                 for (JobOutput &output : job.outputs)
-                    comesBack = follow(output.path, change.to, change.from) || comesBack;
+                    comesBack = follow(output.path, change.to, change.from) || holds(output.path, change.from) || comesBack;
                 if (comesBack && !job.hasFailed())
                     job.setFailure(failed.outcome, failed.reason);
             }

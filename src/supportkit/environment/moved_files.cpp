@@ -286,8 +286,11 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
         if (!file.isEmpty() && !areConcerned[i])
             continue;
         FileChange change = m_changes.takeAt(i);
-        if (change.note.isEmpty())
+        // What was sent to null has not left yet.
+        if (change.note.isEmpty()) {
+            undone.append(change);
             continue;
+        }
         const QString place = undo(change);
         if (place == change.to) {
             keepNote(change);

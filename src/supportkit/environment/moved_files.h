@@ -49,8 +49,8 @@ bool isPartOfJob(const QString &path);
 // What one call of a script has done to files. This is what people who write scripts can count on:
 //
 // - A call that moves or removes files, or ends a job, counts as a whole: all that it sends goes on, or nothing does.
-// - When one of its jobs fails or is tried again, when a timer reports a problem of its element, or when the server ends, the
-//   files come back.
+// - When one of its jobs fails or is tried again, when a timer that has ended or changed a waiting job reports a problem of its
+//   element, or when the server ends, the files come back.
 // - While the job that has arrived is tried again, nothing of its call goes on: the next try sends it once more.
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
 //   ended nor changed a waiting one. What the script has taken away together with its files stays, too.
