@@ -60,7 +60,7 @@ QString placeOfReplaced(const OpenStep::Put &put)
 }
 
 // A rename that is taken back, or that a killed server has not reached, leaves the name to the earlier delivery.
-// False when there was none.
+// True when the new one has taken its place.
 bool settleReplaced(const OpenStep::Put &put)
 {
     if (put.duplicates != StepWork::overwrite)
@@ -71,11 +71,12 @@ bool settleReplaced(const OpenStep::Put &put)
     // Whoever watches the folder may have fetched the new one already.
     const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
     const Presence successor = FileHandler::presenceOf(put.to);
-    if (isRenamed || successor == Presence::There)
+    const bool isReplaced = isRenamed || successor == Presence::There;
+    if (isReplaced)
         (void)FileHandler::remove(replaced);
     else if (successor == Presence::Gone)
         (void)platform::moveWithoutReplacing(replaced, put.to);
-    return true;
+    return isReplaced;
 }
 
 // A replaced job folder that could not be removed yet would be taken for a new job.
