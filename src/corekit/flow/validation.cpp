@@ -190,13 +190,7 @@ QStringList Validation::unknownVariables(const FlowObjectField &field)
         VariableManager::getConditionFromXML(field.getValue(), condition);
     for (const ConditionTerm &term : std::as_const(condition.terms))
         used << term.variable;
-    QList<Variable> unknown;
-    VariableManager::instance().checkForUnknownVariables(used, &unknown);
-    QStringList names;
-    for (const Variable &variable : std::as_const(unknown))
-        names << variable.name;
-    names.removeDuplicates();
-    return names;
+    return VariableManager::instance().namesOfUnknown(used);
 }
 
 } // namespace ZECore

@@ -82,6 +82,17 @@ bool VariableManager::checkForUnknownVariables(const QList<Variable> &variables,
     return found;
 }
 
+QStringList VariableManager::namesOfUnknown(const QList<Variable> &variables) const
+{
+    QList<Variable> unknown;
+    checkForUnknownVariables(variables, &unknown);
+    QStringList names;
+    for (const Variable &variable : std::as_const(unknown))
+        names << variable.name;
+    names.removeDuplicates();
+    return names;
+}
+
 // Texts
 
 namespace {

@@ -130,6 +130,9 @@ public:
     // True when there are unknown ones.
     bool checkForUnknownVariables(const QList<Variable> &, QList<Variable> *unknown = nullptr) const;
 
+    // Each name once.
+    QStringList namesOfUnknown(const QList<Variable> &) const;
+
     bool getParsedTextProperty(const QString &text, ParsedTextProperty &, QList<VariableError> &) const;
 
     // The whole text must be one variable.

@@ -59,12 +59,7 @@ void VariablesDialog::showJob()
 
 void VariablesDialog::showState(const QString &error, const QList<Variable> &used, Fault fault)
 {
-    QList<Variable> unknown;
-    VariableManager::instance().checkForUnknownVariables(used, &unknown);
-    QStringList names;
-    for (const Variable &variable : std::as_const(unknown))
-        names << variable.name;
-    names.removeDuplicates();
+    const QStringList names = VariableManager::instance().namesOfUnknown(used);
     m_warning->setText(tr("%1 - unknown variable(s)").arg(names.join("; "_L1)));
     m_warning->setVisible(!names.isEmpty());
     m_isValid = error.isEmpty() && names.isEmpty();
