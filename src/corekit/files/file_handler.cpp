@@ -41,12 +41,6 @@ namespace fs = std::filesystem;
 std::mutex tempMutex;
 QString tempFolder;
 
-// Trees are walked by the bytes of their names. QDir skips names that are not valid UTF-8, and a job would lose those files.
-fs::path nativePath(const QString &path)
-{
-    return fs::path(QFile::encodeName(path).toStdString());
-}
-
 QString textOf(const fs::path &path)
 {
     return QFile::decodeName(QByteArray::fromStdString(path.string()));
@@ -215,7 +209,7 @@ template<typename Visit>
 void forEachBelow(const QString &folder, const Visit &visit)
 {
     std::error_code error;
-    auto entry = fs::recursive_directory_iterator(nativePath(folder), error);
+    auto entry = fs::recursive_directory_iterator(diskPath(folder), error);
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
         if (!visit(*entry))
             return;
@@ -401,7 +395,7 @@ bool FileHandler::flush(const QString &path)
             return true;
         });
     }
-    return flushFiles(files) && flushFile(nativePath(path));
+    return flushFiles(files) && flushFile(diskPath(path));
 }
 
 qint64 FileHandler::getByteCount(const QString &path)
@@ -439,7 +433,7 @@ int FileHandler::getFileCount(const QString &path)
 QStringList FileHandler::getFileList(const QString &path)
 {
     QStringList files;
-    const fs::path folder = nativePath(path);
+    const fs::path folder = diskPath(path);
     forEachBelow(path, [&](const fs::directory_entry &entry) {
         if (isFile(entry))
             files.append(textOf(entry.path().lexically_relative(folder)));
