@@ -199,11 +199,11 @@ TEST_F(Delivery, ALinkToWhatLiesInItsOwnFolderBringsThat)
     connect(u"Out"_s);
     startRun();
     const QString folder = run->workFolder();
-    ASSERT_TRUE(QDir(folder).mkdir(u"work"_s));
-    write(folder + u"/work/real.pdf"_s, "result");
+    ASSERT_TRUE(QDir(folder).mkdir(u"parts"_s));
+    write(folder + u"/parts/real.pdf"_s, "result");
     const QString elsewhere = write(root.filePath(u"elsewhere.pdf"_s), "elsewhere");
-    QStringList results{folder + u"/work/real.pdf"_s};
-    for (const QString &target : {u"work/real.pdf"_s, results[0], folder + u"/work"_s, elsewhere}) {
+    QStringList results{folder + u"/parts/real.pdf"_s};
+    for (const QString &target : {u"parts/real.pdf"_s, results[0], folder + u"/parts"_s, elsewhere}) {
         results << folder + u"/%1.pdf"_s.arg(results.size());
         ASSERT_TRUE(QFile::link(target, results.last()));
     }
