@@ -103,7 +103,7 @@ TEST_F(Restart, LostPreferencesAreOnTheDashboardUntilTheyAreStoredAgain)
     ASSERT_TRUE(waitFor([&] { return server.answers(); }));
     EXPECT_TRUE(dashboardHolds("Server settings are corrupt"));
     stopBelow("0");
-    EXPECT_FALSE(dashboardHolds("Server settings are corrupt"));
+    EXPECT_TRUE(waitFor([&] { return !dashboardHolds("Server settings are corrupt"); }));
 }
 
 TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
