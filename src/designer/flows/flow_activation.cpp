@@ -148,8 +148,6 @@ QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
         if (FlowView *view = m_flows.flow(ids[i]); view && stopped == Reply::Yes)
             view->setState(FlowState::Stopping);
         watchStates({ids[i]});
-        if (submitAfterwards)
-            submitWhenReady(ids[i]);
     }
 }
 
@@ -163,23 +161,6 @@ QFuture<void> FlowActivation::waitUntilStarted(QString id)
             co_return;
         co_await GuiLib::pause(startingPollMilliseconds);
     }
-}
-
-QFuture<void> FlowActivation::submitWhenReady(QString id)
-{
-    FlowView *view = m_flows.flow(id);
-    if (!view)
-        co_return;
-    const GuiLib::Answer<bool> ready;
-    const auto look = [view, ready] {
-        if (view->state() == FlowState::Ready && !ready.future().isFinished())
-            ready(true);
-    };
-    const auto watching = connect(view, &FlowView::stateChanged, view, look);
-    look();
-    co_await ready.future();
-    disconnect(watching);
-    co_await m_flows.synchronizeFlow(id);
 }
 
 bool FlowActivation::isProcessing()

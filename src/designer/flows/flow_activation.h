@@ -23,6 +23,8 @@ public:
     FlowActivation(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests, ServerOperationDialog &dialog);
 
     QFuture<void> startFlows(QStringList ids);
+
+    // With `submitAfterwards`, the user is told that the caller is going to submit what was changed here.
     QFuture<void> stopFlows(QStringList ids, bool submitAfterwards);
 
     // These two go by the last known states and do not ask the server.
@@ -48,7 +50,6 @@ private:
     void watchStates(const QStringList &ids);
     QFuture<void> askStates();
     QFuture<void> waitUntilStarted(QString id);
-    QFuture<void> submitWhenReady(QString id);
 
     FlowManager &m_flows;
     OstrelConnection &m_connection;

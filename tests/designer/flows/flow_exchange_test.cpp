@@ -717,6 +717,7 @@ TEST(FlowExchange, AChangeOfVersionRenewsARunningFlowThatIsLocked)
     flows.designer.core().workspace().activation.startFlows({before});
     ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
     view.lock({});
+    flows.server.delay(u"SubmitFlow"_s, 500); // While it checks the flow, it must not get that once more.
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
     const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
