@@ -56,8 +56,9 @@ QStringList namesIn(const QString &folder, Names wanted)
         const QString name = QFile::decodeName(bytes);
         std::error_code unknownType;
         const bool isWanted = wanted == Names::OfAll || next->is_directory(unknownType) ||
-                              (wanted == Names::OfFilesAndFolders && next->is_regular_file(unknownType));
-        if (isWanted && QFile::encodeName(name) == bytes)
+                              (wanted != Names::OfFolders && next->is_regular_file(unknownType));
+        const bool isHidden = wanted == Names::OfVisible && name.startsWith(u'.');
+        if (isWanted && !isHidden && QFile::encodeName(name) == bytes)
             names << name;
     }
     names.sort();

@@ -1,12 +1,13 @@
 #include "designer/canvas/backing_folders.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/settings_store.h"
 
-#include <QDir>
+#include <QFileInfo>
 #include <QSettings>
 
 using namespace Qt::StringLiterals;
@@ -84,21 +85,18 @@ int countFilesOf(const QList<ZECore::FlowPtr> &flows)
 // With the scope "All flows", the jobs lie in one subfolder for each flow.
 QStringList problemJobs(const FlowObject &element)
 {
-    const auto entries = [](const QString &folder, QDir::Filters filters) {
+    const auto entries = [](const QString &folder) {
         QStringList paths;
-        for (const QFileInfo &info : QDir(folder).entryInfoList(filters | QDir::NoDotAndDotDot))
-            paths << info.absoluteFilePath();
+        for (const QString &name : ZECore::namesIn(folder, ZECore::Names::OfVisible))
+            paths << folder + u'/' + name;
         return paths;
     };
     const QString folder = problemJobsFolder(element);
-    // QDir would take an empty path for the current folder.
-    if (folder.isEmpty())
-        return {};
     if (element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) != XMLValues::GLOBAL)
-        return entries(folder, QDir::AllEntries);
+        return entries(folder);
     QStringList jobs;
-    for (const QString &ofOneFlow : entries(folder, QDir::Dirs))
-        jobs << entries(ofOneFlow, QDir::AllEntries);
+    for (const QString &ofOneFlow : entries(folder))
+        jobs << entries(ofOneFlow);
     return jobs;
 }
 

@@ -1,11 +1,12 @@
 #include "designer/canvas/flow_samples.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "designer/connection/ostrel_connection.h"
 #include "designer/widgets/background.h"
 
-#include <QDirIterator>
+#include <QFileInfo>
 
 using GuiLib::SampleJob;
 
@@ -21,12 +22,13 @@ QList<SampleJob> sampleJobsIn(const BackingFolderInfo &folder)
     QList<SampleJob> jobs;
     if (folder.folderPath.isEmpty() || !ZECore::FileHandler::isReachable(folder.folderPath))
         return jobs;
-    QDirIterator entries(folder.folderPath, QDir::AllEntries | QDir::NoDotAndDotDot);
-    while (entries.hasNext() && jobs.size() < mostSamplesPerFolder) {
-        const QFileInfo file = entries.nextFileInfo();
-        const QString prefix = ZECore::JobName::getPrefix(file.fileName());
+    for (const QString &name : ZECore::namesIn(folder.folderPath, ZECore::Names::OfVisible)) {
+        const QFileInfo file(folder.folderPath + u'/' + name);
+        const QString prefix = ZECore::JobName::getPrefix(name);
         if (prefix.isEmpty())
             continue;
+        if (jobs.size() == mostSamplesPerFolder)
+            break;
         jobs.append({.path = file.absoluteFilePath(),
                      .prefix = prefix,
                      .flowId = folder.flowId,

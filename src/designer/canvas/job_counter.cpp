@@ -1,12 +1,11 @@
 #include "designer/canvas/job_counter.h"
 
+#include "corekit/files/folder_listing.h"
 #include "corekit/flow/file_filter.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/element_item.h"
 #include "designer/canvas/shown_fields.h"
 #include "env/xml_key.h"
-
-#include <QDirIterator>
 
 using namespace std::chrono_literals;
 using ZECore::FileFilter;
@@ -24,11 +23,12 @@ int countEntries(const FlowObject &element)
 {
     const bool maySkip = !hiddenFields(element).contains(ZECore::XMLKey::SKIPTHESEFOLDERS);
     const std::unique_ptr<FileFilter> skipped = maySkip ? FileFilter::getSkipFoldersFilter(element) : nullptr;
-    QDirIterator entries(backingFolder(element), QDir::AllEntries | QDir::NoDotAndDotDot);
     int count = 0;
-    while (entries.hasNext() && count < ElementItem::endless) {
-        entries.next();
-        count += !(skipped && entries.fileInfo().isDir() && skipped->matches(entries.fileInfo()));
+    std::error_code error;
+    std::filesystem::directory_iterator next(ZECore::diskPath(backingFolder(element)), error);
+    for (; !error && next != end(next) && count < ElementItem::endless; next.increment(error)) {
+        const QFileInfo entry(next->path());
+        count += !(entry.isHidden() || (skipped && entry.isDir() && skipped->matches(entry)));
     }
     return count;
 }

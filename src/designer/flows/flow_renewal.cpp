@@ -1,6 +1,7 @@
 #include "designer/flows/flow_renewal.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/connection/server_operation_dialog.h"
@@ -101,7 +102,7 @@ QString makeBackupFolder()
 
 bool isEmpty(const QString &folder)
 {
-    return QDir(folder).isEmpty();
+    return ZECore::namesIn(folder, ZECore::Names::OfVisible).isEmpty();
 }
 
 // Counts problem jobs too, and jobs that were received but not yet passed on. A folder that does not answer may hold some.

@@ -1,6 +1,7 @@
 #include "designer/monitoring/files_view.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/flow_samples.h"
@@ -57,7 +58,7 @@ QStringList jobPathsIn(const QString &folder)
     QStringList jobs;
     if (!ZECore::FileHandler::isReachable(folder))
         return jobs;
-    for (const QString &name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted))
+    for (const QString &name : ZECore::namesIn(folder, ZECore::Names::OfVisible))
         if (isJobPath(name))
             jobs << folder + u'/' + name;
     return jobs;

@@ -116,10 +116,8 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
         Logging::instance().log(LogType::Error, u"Flow folder '%1' does not exist"_s, folder.absolutePath());
         return std::nullopt;
     }
-    QStringList names = namesIn(path, Names::OfFilesAndFolders);
-    names.removeIf([&](const QString &name) {
-        return name.startsWith(u'.') || isHalfWritten(name) || QFileInfo(folder.filePath(name)).isDir();
-    });
+    QStringList names = namesIn(path, Names::OfVisible);
+    names.removeIf([&](const QString &name) { return isHalfWritten(name) || QFileInfo(folder.filePath(name)).isDir(); });
     const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder, names);
 
     Loaded loaded;

@@ -25,9 +25,9 @@ std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFra
 QStringList ScriptDir::entryList(const QString &pattern) const
 {
     const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : pattern, Qt::CaseInsensitive);
-    QStringList names = ZECore::namesIn(m_folder.path(), ZECore::Names::OfFilesAndFolders);
+    QStringList names = ZECore::namesIn(m_folder.path(), ZECore::Names::OfVisible);
     names.removeIf([&](const QString &name) {
-        if (name.startsWith(u'.') || !wanted.match(name).hasMatch())
+        if (!wanted.match(name).hasMatch())
             return true;
         // A timer would send what can't be removed yet again at each tick.
         return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));

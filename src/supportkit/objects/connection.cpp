@@ -8,8 +8,6 @@
 #include "supportkit/objects/property_values.h"
 #include "supportkit/objects/tidewell.h"
 
-#include <algorithm>
-
 using namespace Qt::StringLiterals;
 
 Connection::Connection(const ZECore::FlowObject &connection, const TidewellBasic &root)
@@ -81,10 +79,7 @@ int Connection::getFileCount(bool nested) const
     const QString folder = otherEnd().getFolderPath();
     if (folder.isEmpty())
         return 0;
-    if (nested)
-        return ZECore::FileHandler::getFileCount(folder);
-    const auto isVisible = [](const QString &name) { return !name.startsWith(u'.'); };
-    return int(std::ranges::count_if(ZECore::namesIn(folder, ZECore::Names::OfFilesAndFolders), isVisible));
+    return nested ? ZECore::FileHandler::getFileCount(folder) : int(ZECore::namesIn(folder, ZECore::Names::OfVisible).size());
 }
 
 double Connection::getByteCount() const

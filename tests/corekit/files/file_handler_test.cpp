@@ -634,6 +634,7 @@ TEST(FolderListing, NamesThatAreNotUtf8HideNoOthers)
     ASSERT_TRUE(QDir(dir.path()).mkdir("jobs") && QFile::link("nowhere", dir.filePath("lost")));
     EXPECT_EQ(namesIn(dir.path(), Names::OfAll), QStringList({".hidden", "a.pdf", "jobs", "lost"}));
     EXPECT_EQ(namesIn(dir.path(), Names::OfFilesAndFolders), QStringList({".hidden", "a.pdf", "jobs"}));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfVisible), QStringList({"a.pdf", "jobs"}));
     EXPECT_EQ(namesIn(dir.path(), Names::OfFolders), QStringList{"jobs"});
     EXPECT_TRUE(FileHandler::cleanupFolder(dir.path())); // QTemporaryDir can't.
 }
