@@ -3,6 +3,7 @@
 #include "corekit/element/dawnlit_plugin.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_package.h"
 #include "corekit/flow/manifest.h"
@@ -36,14 +37,16 @@ void describeBend(const FlowObject &connection)
     straight.setValue(connection.getFieldAsString(XMLKey::CORNERINGFACTOR).contains(u"90"_s) ? u"No"_s : u"Yes"_s);
 }
 
-void addSubfolders(const QDir &folder, int levels, XmlNode &parent)
+void addSubfolders(const QString &folder, int levels, XmlNode &parent)
 {
     if (levels <= 0)
         return;
-    for (const QString &name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+    for (const QString &name : namesIn(folder, Names::OfFolders)) {
+        if (name.startsWith(u'.'))
+            continue;
         XmlNode item{.name = u"HierarchyItem"_s};
         item.setAttribute(u"Name"_s, name);
-        addSubfolders(folder.filePath(name), levels - 1, item);
+        addSubfolders(folder + u'/' + name, levels - 1, item);
         parent.children.push_back(std::move(item));
     }
 }

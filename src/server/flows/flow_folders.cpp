@@ -1,5 +1,6 @@
 #include "server/flows/flow_folders.h"
 
+#include "corekit/files/folder_listing.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/log/log_message.h"
@@ -15,8 +16,10 @@
 #include "server/settings/settings_values.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QRegularExpression>
+
+#include <ranges>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -66,9 +69,9 @@ FlowObjectField hiddenField(FlowObject element, const QString &name)
 }
 
 // An empty folder can be a job, too.
-bool isJobOrFile(const QFileInfo &entry)
+bool isJobOrFile(const FolderEntry &entry)
 {
-    return entry.isSymLink() || !entry.isDir() || !JobName::getPrefix(entry.fileName()).isEmpty();
+    return !entry.isFolder() || !JobName::getPrefix(entry.name).isEmpty();
 }
 
 void markForDeletion(const QString &folder, const QByteArray &explanation)
@@ -423,7 +426,7 @@ void FlowFolders::reportFilesLeftBy(const FlowObject &before) const
         return;
     const QString folder = before.getFolderPath();
     const bool isUsed = m_isShared(folder) || std::ranges::count(m_flow.getFlowObjects(), folder, &FlowObject::getFolderPath) > 0;
-    if (!isUsed && FileHandler::isReachable(folder) && !QDir(folder).isEmpty())
+    if (!isUsed && FileHandler::isReachable(folder) && !namesIn(folder, Names::OfVisible).isEmpty())
         reportJobsIn(folder, m_flow.getFlowObject(before.getId()));
 }
 
@@ -487,16 +490,15 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
 
 void removeEmptyTree(const QString &folder)
 {
-    QStringList folders{folder};
-    QDirIterator below(folder, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
-                       QDirIterator::Subdirectories);
-    while (below.hasNext()) {
-        folders.append(below.next());
-        if (isJobOrFile(below.fileInfo()))
+    std::vector<std::filesystem::path> folders{diskPath(folder)};
+    for (size_t next = 0; next < folders.size(); ++next) {
+        const auto entries = listFolder(folders[next]);
+        if (!entries || std::ranges::any_of(*entries, isJobOrFile))
             return;
+        std::ranges::transform(*entries, std::back_inserter(folders), &FolderEntry::path);
     }
-    while (!folders.isEmpty())
-        QDir().rmdir(folders.takeLast());
+    for (const std::filesystem::path &emptied : folders | std::views::reverse)
+        ::rmdir(emptied.c_str());
 }
 
 bool isMarkedForDeletion(const QString &folder)

@@ -4,6 +4,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/flow/flow_static_info_manager.h"
@@ -111,7 +112,7 @@ QStringList foldersIn(const QString &root)
 {
     QStringList folders;
     if (FileHandler::isReachable(root))
-        folders = QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        folders = namesIn(root, Names::OfFolders);
     for (QString &folder : folders)
         folder.prepend(root + u'/');
     return folders;

@@ -49,7 +49,7 @@ bool isTemporary(const QString &name)
 
 QStringList temporaryFolders(const QString &root)
 {
-    QStringList names = QDir(root).entryList(QDir::Dirs | QDir::Hidden);
+    QStringList names = namesIn(root, Names::OfFolders);
     names.removeIf(std::not_fn(isTemporary));
     return names;
 }

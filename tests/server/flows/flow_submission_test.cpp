@@ -18,6 +18,7 @@
 
 #include <QDirIterator>
 
+#include <fstream>
 #include <sys/resource.h>
 #include <thread>
 
@@ -565,8 +566,8 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
     FlowMaker present = twoFolders("1", "Present");
     present.flow().getHeader().createField("ImagePath").setValue(sheet);
     ASSERT_TRUE(submission.submitFlow(present.flow().toXmlString(), true).done);
-    QDir().mkpath(backing("Unknown"));
-    writeFile(backing("Unknown/a.pdf"));
+    QDir().mkpath(backing("Unknown/empty"));
+    std::ofstream(backing("Unknown/caf").toStdString() + "\xE9.pdf");
 
     for (const char *id : {"1", "2"}) { // two submissions, killed before the flow is stored
         FlowMaker maker = twoFolders(id, id == QString("1") ? "Present" : "New");
@@ -578,6 +579,8 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
     }
     removeAbandonedFolders(flows, *settings.values());
     EXPECT_EQ(QDir(settings.values()->backing).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"Present", "Unknown"}));
+    EXPECT_TRUE(QFile::exists(backing("Unknown/empty"))) << "it lies beside a file whose name is not UTF-8";
+    EXPECT_TRUE(FileHandler::removeFolder(backing("Unknown"))); // QTemporaryDir can't.
     EXPECT_EQ(QDir(backing("Present/automanaged")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"In", "Out"}));
     EXPECT_TRUE(QFile::exists(sheet));
     EXPECT_EQ(sets.entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"5", "mine"}));
