@@ -171,7 +171,7 @@ TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOth
 TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
 {
     constexpr auto emptyFor = 500ms;
-    folder.allowCleanUp(true, 1, emptyFor);
+    folder.allowCleanUp(true, 1, 1h); // Scans may take longer than `emptyFor`.
     const QDir site(root.path() + "/home/anna/in");
     ASSERT_TRUE(site.mkpath("New folder"));
     write("careless/Logo\a"); // We can't ask for such a name.
@@ -179,9 +179,11 @@ TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
     ASSERT_TRUE(QDir(site).rename("New folder", "acme"));
     nextPaths();
     std::this_thread::sleep_for(emptyFor);
+    folder.allowCleanUp(true, 1, emptyFor);
+    const auto madeAgain = std::chrono::steady_clock::now();
     write("New folder/.DS_Store"); // A Mac shows it.
     nextPaths();
-    EXPECT_TRUE(exists("New folder")) << "it is another one";
+    EXPECT_TRUE(exists("New folder") || std::chrono::steady_clock::now() - madeAgain >= emptyFor) << "it is another one";
     EXPECT_TRUE(waitFor([&] {
         nextPaths();
         return !exists("New folder");
