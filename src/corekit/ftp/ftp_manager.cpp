@@ -521,9 +521,22 @@ bool FtpManager::mayRename(const QString &unusedPath)
     return m_mayRename.value_or(true);
 }
 
+// A connection may break when only the last answer is missing. The server has found the item under its old name just before. When
+// it no longer does, and something has the new one, that is the item.
 bool FtpManager::rename(const QString &from, const QString &to)
 {
-    return checkPath(from) && checkPath(to) && m_connection->command({ftpCommand("RNFR", from), ftpCommand("RNTO", to)});
+    const QByteArray beginning = ftpCommand("RNFR", from);
+    if (!checkPath(from) || !checkPath(to))
+        return false;
+    if (m_connection->command({beginning, ftpCommand("RNTO", to)}))
+        return true;
+    if (!m_connection->lastReply().startsWith("350"))
+        return false;
+    const QString reason = getLastError();
+    const std::optional<bool> hasOldName = m_connection->cleanUp(beginning);
+    if (hasOldName == true)
+        m_connection->cleanUp(ftpCommand("RNTO", from)); // Until it has a new name, some servers admit nothing else.
+    return (hasOldName == false && (isFileExists(to) || isDirExists(to))) || m_connection->fail(reason);
 }
 
 // When the connection broke while the file got another name, it may be gone already.

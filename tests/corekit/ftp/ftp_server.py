@@ -279,15 +279,22 @@ class Session(socketserver.StreamRequestHandler):
     def do_RNFR(self, path):
         if path.startswith(b"dropbox/"):
             return self.reply("550 Rename/move failure")
+        if self.disk(path) in BROKEN_OFF:  # nobody is told that it has another name
+            BROKEN_OFF.remove(self.disk(path))
+            return self.connection.shutdown(socket.SHUT_RDWR)
         os.stat(self.disk(path))
         self.renamed = self.disk(path)
         self.reply("350 to what?")
 
     def do_RNTO(self, path):
         renamed, self.renamed = self.renamed, None
+        if path.endswith(b"command lost.pdf"):
+            return self.connection.shutdown(socket.SHUT_RDWR)
         os.rename(renamed, self.disk(path))
+        if path.endswith(b"answer lost2.pdf"):
+            return self.connection.shutdown(socket.SHUT_RDWR)
         if path.endswith((b"unconfirmed.pdf", b"/unconfirmed2.pdf")) and path not in BROKEN_OFF:  # the first time
-            BROKEN_OFF.add(path)
+            BROKEN_OFF.update((path, renamed))
             return self.connection.shutdown(socket.SHUT_RDWR)
         self.reply("250 renamed")
 

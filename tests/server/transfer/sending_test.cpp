@@ -189,6 +189,8 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Overwrite", "Job", "Job/old.pdf", {"Job/old.pdf: theirs", "Job2: ours"}, true},
         {"Overwrite", "Job/a.pdf", "Job", {"Job: theirs", "Job2/a.pdf: ours"}, true},
         {"Overwrite", "Job/too much.pdf", "Job/old.pdf", {"Job/old.pdf: theirs"}, false},
+        {"Add version number", "answer lost.pdf", "answer lost.pdf", {"answer lost.pdf: theirs", "answer lost2.pdf: ours"}, true},
+        {"Overwrite", "command lost.pdf", "command lost.pdf", {"command lost.pdf: theirs"}, false},
         {"Overwrite", "Plan 1:2.pdf", "", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
         {"Overwrite", "Sent before, then cut off/a.pdf", "", {"Sent before, then cut off/a.pdf: ours"}, true},
     };
