@@ -60,23 +60,23 @@ QString placeOfReplaced(const OpenStep::Put &put)
 }
 
 // A rename that is taken back, or that a killed server has not reached, leaves the name to the earlier delivery.
-// True when the new one has taken its place.
-bool settleReplaced(const OpenStep::Put &put)
+// Otherwise that goes, and its companion, too, unless the new one has brought its own: a label, or the preview of an old EPS.
+void settleReplaced(const OpenStep::Put &put, bool hasCompanion = true)
 {
     if (put.duplicates != StepWork::overwrite)
-        return false;
+        return;
     const QString replaced = placeOfReplaced(put);
     if (FileHandler::presenceOf(replaced) != Presence::There)
-        return false;
+        return;
     // Whoever watches the folder may have fetched the new one already.
     const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
+    if (isRenamed && !hasCompanion)
+        (void)FileHandler::remove(AppleDouble::companionOf(put.to));
     const Presence successor = FileHandler::presenceOf(put.to);
-    const bool isReplaced = isRenamed || successor == Presence::There;
-    if (isReplaced)
+    if (isRenamed || successor == Presence::There)
         (void)FileHandler::remove(replaced);
     else if (successor == Presence::Gone)
         (void)platform::moveWithoutReplacing(replaced, put.to);
-    return isReplaced;
 }
 
 // A replaced job folder that could not be removed yet would be taken for a new job.
@@ -445,7 +445,7 @@ QList<PutState> resumePuts(OpenStep &step)
             states << PutState::Refused;
         else
             states << resumePut(step, i);
-        settleReplaced(step.puts[i]);
+        settleReplaced(step.puts[i], isCompanionPut(step.puts, i + 1));
     }
     return states;
 }
@@ -522,11 +522,8 @@ std::optional<JobStep::Failure> StepWork::rename(OpenStep &step, Flush flush, IL
     const Lease names = lockNames(step);
     const std::optional<JobStep::Failure> failure = renameOrUndo(step, flush, log);
     if (failure == JobStep::Failure::None) {
-        for (qsizetype i = 0; i < step.puts.size(); ++i) {
-            // The earlier delivery may have had a companion: its label, or the preview of an old EPS.
-            if (settleReplaced(step.puts[i]) && !isCompanionPut(step.puts, i + 1))
-                (void)FileHandler::remove(AppleDouble::companionOf(step.puts[i].to));
-        }
+        for (qsizetype i = 0; i < step.puts.size(); ++i)
+            settleReplaced(step.puts[i], isCompanionPut(step.puts, i + 1));
         dropReplacedJob(step);
     }
     return failure;
