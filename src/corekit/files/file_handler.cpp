@@ -204,7 +204,8 @@ private:
     bool m_hasMoved = false;
 };
 
-// Calls for each item below a folder until it answers false; links are not followed.
+// Calls for each item below a folder until it answers false; links are not followed. QDir would skip names that are not UTF-8,
+// and a job would lose those files.
 template<typename Visit>
 void forEachBelow(const QString &folder, const Visit &visit)
 {
