@@ -61,7 +61,7 @@ struct CallEnd
     // What the script has sent, for whichever job.
     auto outputs() const { return allJobs() | std::views::transform(&CallJob::outputs) | std::views::join; }
 
-    // First what the script wants for each job, then what can be done. Each job is closed once, as soon as its fate is known.
+    // First what the script wants for each job, then what can be done. Each job is closed once.
     JobResult carryOut()
     {
         Jobs jobs;
@@ -71,9 +71,8 @@ struct CallEnd
         }
         discardFiles();
         goOn(jobs);
-        // Those of which others have sent something.
         for (CallJob *job : std::as_const(jobs))
-            if (!job->result)
+            if (job->result != JobResult::Discard)
                 close(*job);
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
@@ -174,11 +173,8 @@ struct CallEnd
             allJobs(), [&](const CallJob &other) { return &other != &job && std::ranges::any_of(other.outputs, sends); });
     }
 
-    // Also true when the script has failed it as well. One that is held back has not ended after all.
-    static bool hasEnded(const CallJob &job)
-    {
-        return !job.result && (job.outcome == Outcome::End || (job.isEnded && job.hasFailed()));
-    }
+    // Also true when the script has failed it as well.
+    static bool hasEnded(const CallJob &job) { return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()); }
 
     // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
     // other one. The file of one that goes on may leave only with another one. And the next try of the one that has arrived needs
@@ -196,14 +192,6 @@ struct CallEnd
     static bool isLeftAlone(const CallJob &job)
     {
         return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isInOthers;
-    }
-
-    // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
-    static bool hasWork(const CallJob &job)
-    {
-        if (job.isNew())
-            return job.hasFailed() || !std::ranges::all_of(job.outputs, becomesDataset);
-        return !isLeftAlone(job) || hasNewTicket(job);
     }
 
     static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
@@ -224,8 +212,7 @@ struct CallEnd
         const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
         const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isInOthers);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
-        for (auto next = std::ranges::find_if(jobs, failsAlone); next != jobs.end();
-             next = std::ranges::find_if(jobs, failsAlone)) {
+        for (auto next = jobs.begin(); (next = std::ranges::find_if(jobs, failsAlone)) != jobs.end();) {
             CallJob &job = **next;
             jobs.erase(next);
             // What it has sent comes back.
@@ -235,10 +222,14 @@ struct CallEnd
                 putBackFor(job, path);
             // A server that is killed when the job has gone on that rejects this one would not fail it any more. But what others
             // send of it has to be copied first.
-            if (!isSentByOther(job.file(), job))
+            if (job.outcome == Outcome::Fail && !isSentByOther(job.file(), job))
                 close(job);
         }
-        jobs.removeIf([](const CallJob *job) { return !hasWork(*job); });
+        // They just stay, or have sent nothing. A report alone becomes no dataset of a new job.
+        jobs.removeIf([](const CallJob *job) {
+            return job->isNew() ? !job->hasFailed() && std::ranges::all_of(job->outputs, becomesDataset)
+                                : isLeftAlone(*job) && !hasNewTicket(*job);
+        });
         if (std::ranges::any_of(jobs, &CallJob::hasFailed) || (m_problem && isWhole))
             return holdBack(jobs);
         // A waiting job that the script has fetched and not sent comes back with all else. The next try may send it; if not, the
@@ -264,7 +255,6 @@ struct CallEnd
                 m_environment.reportProblemProcess(reason, {});
             return holdBack(jobs);
         }
-        std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
     // All stay for the next try, and their files come back. But a new job may fail each time: the one that has arrived then fails
@@ -278,17 +268,11 @@ struct CallEnd
                 job->setFailure((*failed)->outcome, (*failed)->reason);
             job->result = JobResult::Suspend;
         }
-        putBack();
-        // The script makes the new ones again from those that were waiting.
-        m_mayHoldOriginals = m_environment.jobs().hasFetched() || std::ranges::all_of(jobs, &CallJob::isNew);
-        std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
-    }
-
-    void putBack()
-    {
         // Whoever has given up the run has put back all files.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
             m_files.putBack();
+        // The script makes the new ones again from those that were waiting.
+        m_mayHoldOriginals = m_environment.jobs().hasFetched() || std::ranges::all_of(jobs, &CallJob::isNew);
     }
 
     // What the script has taken away together comes back together: when others have sent something of that, or send a folder into
@@ -348,8 +332,6 @@ struct CallEnd
             return false;
         }
         m_files.accept();
-        for (CallJob *job : jobs)
-            job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
         // Nobody scans the waiting folder. Other folders are told by the claims of the jobs, and a new one has none.
         const bool areNew = std::ranges::all_of(jobs, &CallJob::isNew);
         for (const IJT &ticket : step.tickets()) {
@@ -420,6 +402,8 @@ struct CallEnd
     {
         if (job.hasFailed())
             job.result = settleFailed(job);
+        else if (!job.result)
+            job.result = job.outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
         if (job.origin != CallJob::Origin::Held)
             return;
         const bool isProblem =

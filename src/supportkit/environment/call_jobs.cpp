@@ -175,18 +175,14 @@ bool CallJobs::move(const QString &from, const QString &to)
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
     const bool comesBack = arrivedJob() ? !isMade : !m_environment.isTemporary(to) || m_files.areChanged() || isPartOfJob(from);
-    if (!comesBack) {
-        const bool isMoved = isFetched ? m_files.fetch(from, to) : moveWithCompanion(from, to);
-        if (!isMoved)
-            return false;
-        m_hasFetched = m_hasFetched || isFetched;
-        followFile(from, to);
-        return true;
-    }
-    if (!isFetched)
-        return rename(from, to);
-    // The script may change the file there, and temporary folders are removed.
-    return FileHandler::presenceOf(to) == Presence::Gone && hide(from, to);
+    // The script may change the file in a temporary folder, and these are removed.
+    if (comesBack)
+        return isFetched ? FileHandler::presenceOf(to) == Presence::Gone && hide(from, to) : rename(from, to);
+    if (!(isFetched ? m_files.fetch(from, to) : moveWithCompanion(from, to)))
+        return false;
+    m_hasFetched = m_hasFetched || isFetched;
+    followFile(from, to);
+    return true;
 }
 
 bool CallJobs::moveFile(const QString &from, const QString &to)
@@ -241,10 +237,8 @@ void CallJobs::abandon(const LogMessage &reason)
         m_files.putBack();
     // The others stay as they were.
     std::erase_if(m_jobs, [](const auto &entry) { return !entry.second.hasArrived(); });
-    if (arrived) {
-        arrived->discarded.clear();
+    if (arrived)
         arrived->setFailure(CallJob::Outcome::Fail, reason);
-    }
     if (m_environment.isTick())
         m_environment.keepTemporaryFiles(reason);
 }

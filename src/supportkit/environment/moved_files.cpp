@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <vector>
 
 using namespace Qt::StringLiterals;
 using ZECore::AppleDouble;
@@ -42,27 +41,6 @@ QString uniqueName()
 bool concerns(const FileChange &change, const QString &path)
 {
     return overlap(change.from, path) || overlap(change.to, path);
-}
-
-// Tells of each change whether it has moved the file, one of its folders, or what was put into it or taken out of it. A folder
-// that the file had left already, and other files in it, don't count: their own jobs may go on.
-std::vector<bool> findChangesOf(QString file, const QList<FileChange> &changes)
-{
-    for (const FileChange &change : changes | std::views::reverse)
-        (void)follow(file, change.to, change.from);
-    std::vector<bool> areConcerned;
-    QStringList places{file};
-    for (const FileChange &change : changes) {
-        const bool isPart = std::ranges::any_of(
-            places, [&](const QString &place) { return holds(place, change.from) || holds(place, change.to); });
-        bool isMoved = false;
-        for (QString &place : places)
-            isMoved = follow(place, change.from, change.to) || isMoved;
-        if (isPart && !isMoved)
-            places << change.to;
-        areConcerned.push_back(isPart || isMoved);
-    }
-    return areConcerned;
 }
 
 // The next file of a customer may have taken its place. What is added to a folder or taken out of it changes its time.
@@ -281,9 +259,16 @@ QStringList MovedFiles::leavings() const
 QList<FileChange> MovedFiles::putBack(const QString &file)
 {
     QList<FileChange> undone;
-    const std::vector<bool> areConcerned = findChangesOf(file, m_changes);
+    // With the file comes what was moved together with it.
+    QStringList places{file};
+    const auto isConcerned = [&](const FileChange &change) {
+        return std::ranges::any_of(places, [&](const QString &place) { return concerns(change, place); });
+    };
+    for (const FileChange &change : m_changes | std::views::reverse)
+        if (isConcerned(change))
+            places << change.from << change.to;
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !areConcerned[i])
+        if (!file.isEmpty() && !isConcerned(m_changes[i]))
             continue;
         FileChange change = m_changes.takeAt(i);
         // What was sent to null has not left yet.
@@ -301,10 +286,9 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
             (void)FileHandler::remove(change.note);
         }
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
-        const auto earlier = std::find_if(std::make_reverse_iterator(m_changes.begin() + i), m_changes.rend(),
-                                          [&](const FileChange &other) { return other.to == change.from; });
-        if (earlier != m_changes.rend())
-            earlier->to = place;
+        for (FileChange &earlier : m_changes)
+            if (earlier.to == change.from)
+                earlier.to = place;
         change.from = place;
         undone.append(change);
     }
