@@ -70,6 +70,35 @@ bool AppleDouble::holdsAllData(const QString &path)
     return file.isFile() && file.size() == 0 && read(path, ResourceFork, blankFork + 1).size() > blankFork;
 }
 
+bool AppleDouble::moveBoth(const QString &from, const QString &to)
+{
+    if (!FileHandler::rename(from, to))
+        return false;
+    // One that lies there has lost its file.
+    (void)FileHandler::remove(companionOf(to));
+    (void)FileHandler::rename(companionOf(from), companionOf(to));
+    return true;
+}
+
+bool AppleDouble::copyBoth(const QString &from, const QString &to, ILogInterface *log)
+{
+    if (!FileHandler::isCopyOf(to, from) && !FileHandler::copy(from, to, log))
+        return false;
+    // One that lies there has lost its file.
+    (void)FileHandler::remove(companionOf(to));
+    const QString companion = getDotUnderScore(from);
+    if (companion.isEmpty() || FileHandler::copy(companion, companionOf(to), log))
+        return true;
+    (void)FileHandler::remove(to);
+    return false;
+}
+
+void AppleDouble::removeBoth(const QString &path)
+{
+    (void)FileHandler::remove(companionOf(path));
+    (void)FileHandler::remove(path);
+}
+
 bool AppleDouble::assemble__MACOSXFolder(const QString &job, const QString &folder)
 {
     const QString name = QFileInfo(job).fileName();

@@ -5,6 +5,8 @@
 
 namespace ZECore {
 
+class ILogInterface;
+
 // "._name" companions, which hold what other file systems cannot.
 struct AppleDouble
 {
@@ -24,6 +26,11 @@ struct AppleDouble
 
     // True for an empty file with a resource fork, as old fonts have it: without its companion nothing is left of it.
     static bool holdsAllData(const QString &path);
+
+    // These take the companion along, if there is one. A copy that is there already stays as it is.
+    [[nodiscard]] static bool moveBoth(const QString &from, const QString &to);
+    [[nodiscard]] static bool copyBoth(const QString &from, const QString &to, ILogInterface *log = nullptr);
+    static void removeBoth(const QString &path);
 
     // Copies the job into the folder, its companions into "__MACOSX" there, as archives from a Mac have them.
     [[nodiscard]] static bool assemble__MACOSXFolder(const QString &job, const QString &folder);

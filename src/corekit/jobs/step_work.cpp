@@ -511,10 +511,8 @@ QString StepWork::jobOfStaged(const QString &fileName)
 
 void StepWork::removeStaged(const QString &path)
 {
-    if (!FileHandler::answers(folderOf(path)))
-        return;
-    (void)FileHandler::remove(AppleDouble::companionOf(path));
-    (void)FileHandler::remove(path);
+    if (FileHandler::answers(folderOf(path)))
+        AppleDouble::removeBoth(path);
 }
 
 std::optional<JobStep::Failure> StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log)

@@ -2,6 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/element/held_job.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
@@ -21,6 +22,7 @@
 
 using namespace Qt::StringLiterals;
 
+using ZECore::AppleDouble;
 using ZECore::FileHandler;
 using ZECore::FirstStop;
 using ZECore::IJT;
@@ -76,7 +78,7 @@ struct CallEnd
                 close(*job);
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
-            std::ranges::for_each(m_files.leavings(), removeWithCompanion);
+            std::ranges::for_each(m_files.leavings(), AppleDouble::removeBoth);
         keepOriginals();
         return m_arrived ? resultOfArrived() : JobResult::Finalize;
     }

@@ -1,6 +1,7 @@
 #include "supportkit/environment/call_jobs.h"
 
 #include "corekit/base/capacity.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
@@ -16,6 +17,7 @@
 
 using namespace Qt::StringLiterals;
 
+using ZECore::AppleDouble;
 using ZECore::FileHandler;
 using ZECore::IJT;
 using ZECore::JobResult;
@@ -178,7 +180,7 @@ bool CallJobs::move(const QString &from, const QString &to)
     // The script may change the file in a temporary folder, and these are removed.
     if (comesBack)
         return isFetched ? FileHandler::presenceOf(to) == Presence::Gone && hide(from, to) : rename(from, to);
-    if (!(isFetched ? m_files.fetch(from, to) : moveWithCompanion(from, to)))
+    if (!(isFetched ? m_files.fetch(from, to) : AppleDouble::moveBoth(from, to)))
         return false;
     m_hasFetched = m_hasFetched || isFetched;
     followFile(from, to);
@@ -208,7 +210,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
     if (isOriginal && m_environment.isTick())
         noteCopied(m_environment.call().tickFolder, source);
     if (!open || !ZECore::KnownMounts::canReceive(target) || !takeHiddenOutOf(source) ||
-        !copyWithCompanion(source, target, &m_environment.log()))
+        !AppleDouble::copyBoth(source, target, &m_environment.log()))
         return false;
     if (isOriginal)
         m_copied << source;

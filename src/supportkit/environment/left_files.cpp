@@ -93,7 +93,7 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
         if (AppleDouble::isDotUnderScore(item.fileName()) && QFileInfo::exists(item.path() + u'/' + item.fileName().sliced(2)))
             continue;
         if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
-            removeWithCompanion(item.filePath());
+            AppleDouble::removeBoth(item.filePath());
     }
 }
 

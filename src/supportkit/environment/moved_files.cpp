@@ -133,36 +133,6 @@ bool follow(QString &path, const QString &from, const QString &to)
     return true;
 }
 
-bool moveWithCompanion(const QString &from, const QString &to)
-{
-    if (!FileHandler::rename(from, to))
-        return false;
-    // One that lies there has lost its file.
-    (void)FileHandler::remove(AppleDouble::companionOf(to));
-    (void)FileHandler::rename(AppleDouble::companionOf(from), AppleDouble::companionOf(to));
-    return true;
-}
-
-bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log)
-{
-    // A call that fails leaves its copies, and the next try makes them again.
-    if (!FileHandler::isCopyOf(to, from) && !FileHandler::copy(from, to, log))
-        return false;
-    // One that lies there has lost its file.
-    (void)FileHandler::remove(AppleDouble::companionOf(to));
-    const QString companion = AppleDouble::getDotUnderScore(from);
-    if (companion.isEmpty() || FileHandler::copy(companion, AppleDouble::companionOf(to), log))
-        return true;
-    (void)FileHandler::remove(to);
-    return false;
-}
-
-void removeWithCompanion(const QString &path)
-{
-    (void)FileHandler::remove(AppleDouble::companionOf(path));
-    (void)FileHandler::remove(path);
-}
-
 bool isPartOfJob(const QString &path)
 {
     return std::ranges::any_of(path.split(u'/'), [](const QString &name) {
@@ -196,7 +166,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     const QByteArray text = QStringList{from, to, copy, change.identity}.join(QChar(0)).toUtf8();
     const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
     const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
-    if (isNoted && (copy.isEmpty() || copyWithCompanion(from, copy)) && moveWithCompanion(from, to)) {
+    if (isNoted && (copy.isEmpty() || AppleDouble::copyBoth(from, copy)) && AppleDouble::moveBoth(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
@@ -206,7 +176,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
                 (void)FileHandler::remove(earlier.note);
         return true;
     }
-    removeWithCompanion(copy);
+    AppleDouble::removeBoth(copy);
     // When the line to a share breaks, the file may have left without an answer. Otherwise whatever lies at its target later
     // would be taken for it.
     const bool mayHaveLeft =
@@ -282,7 +252,7 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
         } else {
             // When somebody has removed the hidden file, the copy is all that is left.
             if (FileHandler::presenceOf(place) == Presence::There)
-                removeWithCompanion(change.copy);
+                AppleDouble::removeBoth(change.copy);
             (void)FileHandler::remove(change.note);
         }
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.

@@ -38,11 +38,6 @@ bool overlap(const QString &one, const QString &other);
 // Gives a path in a folder that has moved the new place. False for other paths.
 bool follow(QString &path, const QString &from, const QString &to);
 
-// The "._" companion holds all data of an old font, so it goes along.
-[[nodiscard]] bool moveWithCompanion(const QString &from, const QString &to);
-[[nodiscard]] bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr);
-void removeWithCompanion(const QString &path);
-
 // True for the file or folder of a job in a flow, and all that lies in it.
 bool isPartOfJob(const QString &path);
 
