@@ -1010,6 +1010,90 @@ TEST_F(JobOutcomes, WhatATimerCannotSendStaysThoughItTakesTheFolderAway)
     }
 }
 
+// Scripts tidy up as soon as they have sent something.
+TEST_F(JobOutcomes, AFolderThatATimerHasEmptiedAfterSendingItComesBackWhole)
+{
+    for (const char *tidyUp :
+         {"File.remove(order + '/a'); Dir.remove(order + '/sub'); Dir.remove(order)",
+          "File.remove(order + '/a'); made.fail('no')", "File.move(order + '/a', archive); Dir.remove(order + '/sub')"}) {
+        write("order/a", "A");
+        write("order/sub/b", "B");
+        fireTimer("const order = '" + path("order") + "', archive = '" + path("archive") +
+                  "', made = s.createNewJob(); made.sendToSingle(order);" + tidyUp);
+        EXPECT_EQ(FileHandler::getFileList(path("order")), (QStringList{"a", "sub/b"})) << tidyUp;
+        EXPECT_TRUE(FileHandler::getFileList(root.path()).filter(".hidden").isEmpty()) << tidyUp;
+    }
+}
+
+TEST_F(JobOutcomes, WhatATimerHasTakenAwayForAWaitingJobComesBackForItsNextTry)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    fireTimer("const found = '" + write("elsewhere/found.txt", "F") +
+              "', held = s.getJobs().at(0); held.sendToSingle(found); File.remove(found); held.failAndRetry('busy')");
+    EXPECT_EQ(files("in") + files("elsewhere"), (QStringList{"held.txt: H", "found.txt: F"}));
+}
+
+// Otherwise it would stay there as if it had been printed.
+TEST_F(JobOutcomes, WhatATimerHasArchivedForAJobThatFailsComesBackWithTheShare)
+{
+    QDir(root.path()).mkpath("share/archive");
+    fireTimer("const share = '" + path("share") +
+              "', archived = share + '/archive/found.txt', made = s.createNewJob(); File.move('" +
+              write("elsewhere/found.txt", "F") +
+              "', archived); made.sendToSingle(archived); made.fail('no'); Process.execute('mv', share, share + '.away')");
+    ASSERT_TRUE(QDir().rename(path("share.away"), path("share")));
+    MovedFiles::putBackNoted(manager->getMovedFilesFolder(), MovedFiles::unfinished);
+    EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"});
+}
+
+// A server that is killed in between would never reject it: nobody cancels it again.
+TEST_F(JobOutcomes, AWaitingJobIsRejectedBeforeTheOneGoesOnThatRejectsIt)
+{
+    struct Watching : Manager
+    {
+        using Manager::Manager;
+        void jobWaits(const IJT &) override { problems = FileHandler::getFileCount(problemFolder); }
+        QString problemFolder;
+        int problems = 0;
+    };
+    manager.reset();
+    auto watching = std::make_unique<Watching>(root.path());
+    const Watching &seen = *watching;
+    watching->waitingFolder = path("waiting");
+    watching->problemFolder = path("problems");
+    manager = std::move(watching);
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    manager->held.push_back(FileManager::instance().claim(enter("order.txt", "O").getJobId()));
+    run(javaScript("s.getJobs().at(0).fail('cancelled'); const made = s.createNewJob(), mail = made.createPathWithName('mail');"
+                   "File.write(mail, 'M'); made.sendTo(s.getOutConnections().at(0), mail); job.sendToNull(job.getPath())"),
+        enter("cancel.txt", "C"));
+    EXPECT_EQ(seen.problems, 1);
+}
+
+TEST_F(JobOutcomes, AWaitingJobThatWasFetchedWaitsOnWhileItsElementHasAProblem)
+{
+    const IJT held = enter("held.txt", "H");
+    for (const char *name : {"a.txt", "b.txt"}) {
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript("File.move(s.getJobs().at(0).getPath(), job.createPathWithName('x')); job.failProcess('off')"),
+            enter(name, "A"));
+        manager->held.clear();
+        EXPECT_EQ(contentOf(held.getActiveFileName()), "H") << name;
+    }
+}
+
+// Both orders name it, and the one that failed needs it again.
+TEST_F(JobOutcomes, ATicketThatATimerHasUsedForTwoJobsStaysForTheOneThatFailed)
+{
+    for (const char *name : {"orders/a", "orders/bad", "orders/ticket"})
+        write(name, name);
+    fireTimer("for (const name of ['a', 'bad']) { const made = s.createNewJob(), found = '" + path("orders/") +
+              "' + name; made.sendToSingle(found); made.sendToNull(found); made.sendToNull('" + path("orders/ticket") +
+              "'); if (name == 'bad') made.fail('no') }");
+    EXPECT_EQ(files("out"), QStringList{"a: orders/a"});
+    EXPECT_EQ(files("orders"), (QStringList{"bad: orders/bad", "ticket: orders/ticket"}));
+}
+
 TEST_F(JobOutcomes, AWaitingJobIsTriedAgainWhenItsNewOneCannotBeDelivered)
 {
     manager->waitingFolder = write("no folder", "");
