@@ -70,9 +70,10 @@ void settleReplaced(const OpenStep::Put &put, bool hasCompanion = true)
         return;
     // Whoever watches the folder may have fetched the new one already.
     const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
-    if (isRenamed && !hasCompanion)
-        (void)FileHandler::remove(AppleDouble::companionOf(put.to));
     const Presence successor = FileHandler::presenceOf(put.to);
+    const bool isSomebodysFile = successor == Presence::There && !platform::isSameItem(put.to, put.identity);
+    if (isRenamed && !hasCompanion && !isSomebodysFile)
+        (void)FileHandler::remove(AppleDouble::companionOf(put.to));
     if (isRenamed || successor == Presence::There)
         (void)FileHandler::remove(replaced);
     else if (successor == Presence::Gone)

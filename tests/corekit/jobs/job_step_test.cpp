@@ -143,7 +143,7 @@ protected:
     }
 
     // Brings the file, or the folder with it, into a last folder as a job that came under this name.
-    void deliverBrown(const QString &file, const QString &originalName = {})
+    void deliverBrown(const QString &file, const QString &originalName = {}, ILogInterface &log = Logging::instance())
     {
         writeFile(path(file), file.toUtf8());
         JobStep entry(u"1"_s, u"Jobs"_s);
@@ -153,7 +153,7 @@ protected:
         JobStep step(claim);
         const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
         step.putJob(claim.ticket().getActiveFileName(), path("end"), {}, lastFolder(*flow));
-        ASSERT_TRUE(step.commit(Logging::instance()));
+        ASSERT_TRUE(step.commit(log));
     }
 
     QTemporaryDir m_root;
@@ -661,6 +661,25 @@ TEST_F(JobSteps, ADeliveryGetsNoCompanionOfAnEarlierFile)
     writeFile(path("end/._Brown"), "a label");
     deliverBrown("new/Brown");
     EXPECT_EQ(list("end"), QStringList{"Brown"});
+}
+
+// The next start finds the earlier file still set aside. By then, somebody may have put another one in the place of ours.
+TEST_F(JobSteps, ADeliveryThatWasCutOffTakesNoCompanionOfSomebodysFile)
+{
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    for (const bool isReplaced : {false, true}) {
+        deliverBrown("new/Brown");
+        writeFile(path("end/._Brown"), "a label");
+        writeFile(path("theirs"));
+        LogThatActs log([&] {
+            if (isReplaced)
+                EXPECT_EQ(::rename(qPrintable(path("theirs")), qPrintable(path("end/Brown"))), 0);
+            for (IJT job : TicketStore::instance().all())
+                EXPECT_TRUE(job.openStep().puts.isEmpty() || StepWork::complete(job));
+        });
+        deliverBrown("new/Brown", {}, log);
+        EXPECT_EQ(list("end"), isReplaced ? QStringList({"._Brown", "Brown"}) : QStringList{"Brown"});
+    }
 }
 
 // Somebody takes the result back to the first folder by hand, while the server is off.
