@@ -490,6 +490,8 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
 
 void removeEmptyTree(const QString &folder)
 {
+    if (!entryAt(folder).isFolder())
+        return;
     std::vector<std::filesystem::path> folders{diskPath(folder)};
     for (size_t next = 0; next < folders.size(); ++next) {
         const auto entries = listFolder(folders[next]);

@@ -95,7 +95,7 @@ bool undoRenames(ZECore::Flow &);
 void removeFoldersOfFlow(const QStringList &folders, ZECore::FileAutoCleaner &);
 
 // Removes the folder with its subfolders, unless there is a job or another file in them. It deletes no file, not even one that
-// comes meanwhile or that can't be seen.
+// comes meanwhile or that can't be seen, and follows no link.
 void removeEmptyTree(const QString &folder);
 
 bool isMarkedForDeletion(const QString &folder);

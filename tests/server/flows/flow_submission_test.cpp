@@ -120,6 +120,18 @@ TEST_F(Submission, AnUnusedFolderStaysWhenItCannotBeSearched)
     EXPECT_FALSE(QFile::exists(backing("Jobs/automanaged/Out")));
 }
 
+TEST_F(Submission, EmptyFoldersBehindALinkStayWhenItsElementIsRemoved)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const QTemporaryDir archive;
+    ASSERT_TRUE(QDir(archive.path()).mkpath("2027/January"));
+    ASSERT_TRUE(QDir().rmdir(backing("Jobs/automanaged/In")) && QFile::link(archive.path(), backing("Jobs/automanaged/In")));
+    const auto changed = flows.getFlow("1")->clone();
+    changed->removeFlowObject("1");
+    EXPECT_TRUE(submission.submitFlow(changed->toXmlString(), false).done);
+    EXPECT_TRUE(QFile::exists(archive.filePath("2027/January")));
+}
+
 TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
