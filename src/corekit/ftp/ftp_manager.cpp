@@ -530,7 +530,7 @@ bool FtpManager::rename(const QString &from, const QString &to)
         return false;
     if (m_connection->command({beginning, ftpCommand("RNTO", to)}))
         return true;
-    if (!m_connection->lastReply().startsWith("350"))
+    if (!m_connection->lastReply().startsWith("350") || isAborted())
         return false;
     const QString reason = getLastError();
     const std::optional<bool> hasOldName = m_connection->cleanUp(beginning);
