@@ -334,7 +334,7 @@ struct CallEnd
             return false;
         }
         m_files.accept();
-        // Nobody scans the waiting folder. Other folders are told by the claims of the jobs, and a new one has none.
+        // Nobody scans the waiting folder. Other folders are told by the claims of the step, and only new jobs bring none.
         const bool areNew = std::ranges::all_of(jobs, &CallJob::isNew);
         for (const IJT &ticket : step.tickets()) {
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)

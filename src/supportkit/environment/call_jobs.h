@@ -83,7 +83,7 @@ struct CallJob
     // The script has sent it to null, whatever it has said since.
     bool isEnded = false;
 
-    // After the call: what other jobs send may hold its content.
+    // After the call: what other jobs send may hold its content, or its next try needs what the script has moved.
     bool isInOthers = false;
 
     // What has become of the job. Empty until that is decided, after the call.

@@ -43,12 +43,13 @@ bool isPartOfJob(const QString &path);
 
 // What one call of a script has done to files. This is what people who write scripts can count on:
 //
-// - A call that moves or removes files, or ends a job, counts as a whole: all that it sends goes on, or nothing does.
+// - A call that moves or removes files, or ends a job, counts as a whole: all that it sends goes on, or nothing does. In any
+//   other call, each job fails alone.
 // - When one of its jobs fails or is tried again, when a timer that has ended or changed a waiting job reports a problem of its
 //   element, or when the server ends, the files come back.
 // - While the job that has arrived is tried again, nothing of its call goes on: the next try sends it once more.
-// - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
-//   ended nor changed a waiting one. What the script has taken away together with its files stays, too.
+// - A waiting job that the script has neither sent nor touched always fails alone, and so does a new one in a timer that has
+//   neither ended nor changed a waiting one. What the script has taken away together with its files stays, too.
 // - What a script has sent goes on, also when it then moves or removes that.
 // - A file or folder goes on as it is when the call ends. When the script has emptied a folder, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
