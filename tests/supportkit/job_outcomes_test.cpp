@@ -1082,6 +1082,17 @@ TEST_F(JobOutcomes, AWaitingJobThatWasFetchedWaitsOnWhileItsElementHasAProblem)
     }
 }
 
+TEST_F(JobOutcomes, FilesThatWentOverOnePathComeBackToTheirOwn)
+{
+    const QString work = path("work");
+    MovedFiles files(path("notes"));
+    for (const char *name : {"a", "b"})
+        ASSERT_TRUE(files.rename(write(name, name), work) && files.rename(work, MovedFiles::hiddenIn(root.path())));
+    write("work", "somebody's");
+    files.putBack();
+    EXPECT_EQ(contentOf(path("a")) + contentOf(path("b")) + contentOf(work), "absomebody's");
+}
+
 // Both orders name it, and the one that failed needs it again.
 TEST_F(JobOutcomes, ATicketThatATimerHasUsedForTwoJobsStaysForTheOneThatFailed)
 {

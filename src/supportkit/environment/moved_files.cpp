@@ -256,9 +256,10 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
             (void)FileHandler::remove(change.note);
         }
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
-        for (FileChange &earlier : m_changes)
-            if (earlier.to == change.from)
-                earlier.to = place;
+        const auto earlier = std::find_if(std::make_reverse_iterator(m_changes.begin() + i), m_changes.rend(),
+                                          [&](const FileChange &other) { return other.to == change.from; });
+        if (earlier != m_changes.rend())
+            earlier->to = place;
         change.from = place;
         undone.append(change);
     }
