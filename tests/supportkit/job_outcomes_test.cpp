@@ -1093,6 +1093,18 @@ TEST_F(JobOutcomes, FilesThatWentOverOnePathComeBackToTheirOwn)
     EXPECT_EQ(contentOf(path("a")) + contentOf(path("b")) + contentOf(work), "absomebody's");
 }
 
+TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWentOverTheSamePath)
+{
+    for (const char *name : {"elsewhere/a", "elsewhere/b", "elsewhere/c"})
+        write(name, "F");
+    fireTimer("const work = '" + path("work") +
+              "'; for (const name of ['a', 'b', 'c']) { const made = s.createNewJob(); File.move('" + path("elsewhere/") +
+              "' + name, work); made.sendToSingle(work, name); File.remove(work);"
+              "if (name == 'b') made.fail('no') }");
+    EXPECT_EQ(files("out"), (QStringList{"a: F", "c: F"}));
+    EXPECT_EQ(files("elsewhere"), QStringList{"b: F"});
+}
+
 // Both orders name it, and the one that failed needs it again.
 TEST_F(JobOutcomes, ATicketThatATimerHasUsedForTwoJobsStaysForTheOneThatFailed)
 {

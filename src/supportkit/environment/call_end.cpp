@@ -73,6 +73,7 @@ struct CallEnd
         }
         discardFiles();
         goOn(jobs);
+        // Those that were rejected are closed already.
         for (CallJob *job : std::as_const(jobs))
             if (job->result != JobResult::Discard)
                 close(*job);
@@ -196,6 +197,14 @@ struct CallEnd
         return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isInOthers;
     }
 
+    // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
+    static bool hasWork(const CallJob &job)
+    {
+        if (job.isNew())
+            return job.hasFailed() || !std::ranges::all_of(job.outputs, becomesDataset);
+        return !isLeftAlone(job) || hasNewTicket(job);
+    }
+
     static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
 
     // Going on
@@ -214,7 +223,8 @@ struct CallEnd
         const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
         const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isInOthers);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
-        for (auto next = jobs.begin(); (next = std::ranges::find_if(jobs, failsAlone)) != jobs.end();) {
+        for (auto next = std::ranges::find_if(jobs, failsAlone); next != jobs.end();
+             next = std::ranges::find_if(jobs, failsAlone)) {
             CallJob &job = **next;
             jobs.erase(next);
             // What it has sent comes back.
@@ -227,11 +237,7 @@ struct CallEnd
             if (job.outcome == Outcome::Fail && !isSentByOther(job.file(), job))
                 close(job);
         }
-        // They just stay, or have sent nothing. A report alone becomes no dataset of a new job.
-        jobs.removeIf([](const CallJob *job) {
-            return job->isNew() ? !job->hasFailed() && std::ranges::all_of(job->outputs, becomesDataset)
-                                : isLeftAlone(*job) && !hasNewTicket(*job);
-        });
+        jobs.removeIf([](const CallJob *job) { return !hasWork(*job); });
         if (std::ranges::any_of(jobs, &CallJob::hasFailed) || (m_problem && isWhole))
             return holdBack(jobs);
         // A waiting job that the script has fetched and not sent comes back with all else. The next try may send it; if not, the

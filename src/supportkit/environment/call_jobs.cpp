@@ -177,10 +177,13 @@ bool CallJobs::move(const QString &from, const QString &to)
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
     const bool comesBack = arrivedJob() ? !isMade : !m_environment.isTemporary(to) || m_files.areChanged() || isPartOfJob(from);
-    // The script may change the file in a temporary folder, and these are removed.
+    if (comesBack && !isFetched)
+        return rename(from, to);
+    // The script may change the file there, and temporary folders are removed.
     if (comesBack)
-        return isFetched ? FileHandler::presenceOf(to) == Presence::Gone && hide(from, to) : rename(from, to);
-    if (!(isFetched ? m_files.fetch(from, to) : AppleDouble::moveBoth(from, to)))
+        return FileHandler::presenceOf(to) == Presence::Gone && hide(from, to);
+    const bool isMoved = isFetched ? m_files.fetch(from, to) : AppleDouble::moveBoth(from, to);
+    if (!isMoved)
         return false;
     m_hasFetched = m_hasFetched || isFetched;
     followFile(from, to);

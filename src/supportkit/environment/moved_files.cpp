@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 using ZECore::AppleDouble;
@@ -41,6 +42,27 @@ QString uniqueName()
 bool concerns(const FileChange &change, const QString &path)
 {
     return overlap(change.from, path) || overlap(change.to, path);
+}
+
+// Tells of each change whether it has moved the file, one of its folders, or what was put into it or taken out of it. A folder
+// that the file had left already, and other files in it, don't count: their own jobs may go on.
+std::vector<bool> findChangesOf(QString file, const QList<FileChange> &changes)
+{
+    for (const FileChange &change : changes | std::views::reverse)
+        (void)follow(file, change.to, change.from);
+    std::vector<bool> areConcerned;
+    QStringList places{file};
+    for (const FileChange &change : changes) {
+        const bool isPart = std::ranges::any_of(
+            places, [&](const QString &place) { return holds(place, change.from) || holds(place, change.to); });
+        bool isMoved = false;
+        for (QString &place : places)
+            isMoved = follow(place, change.from, change.to) || isMoved;
+        if (isPart && !isMoved)
+            places << change.to;
+        areConcerned.push_back(isPart || isMoved);
+    }
+    return areConcerned;
 }
 
 // The next file of a customer may have taken its place. What is added to a folder or taken out of it changes its time.
@@ -229,16 +251,9 @@ QStringList MovedFiles::leavings() const
 QList<FileChange> MovedFiles::putBack(const QString &file)
 {
     QList<FileChange> undone;
-    // With the file comes what was moved together with it.
-    QStringList places{file};
-    const auto isConcerned = [&](const FileChange &change) {
-        return std::ranges::any_of(places, [&](const QString &place) { return concerns(change, place); });
-    };
-    for (const FileChange &change : m_changes | std::views::reverse)
-        if (isConcerned(change))
-            places << change.from << change.to;
+    const std::vector<bool> areConcerned = findChangesOf(file, m_changes);
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !isConcerned(m_changes[i]))
+        if (!file.isEmpty() && !areConcerned[i])
             continue;
         FileChange change = m_changes.takeAt(i);
         // What was sent to null has not left yet.
