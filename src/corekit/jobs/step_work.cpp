@@ -71,7 +71,7 @@ void settleReplaced(const OpenStep::Put &put, bool hasCompanion = true)
     // Whoever watches the folder may have fetched the new one already.
     const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
     const Presence successor = FileHandler::presenceOf(put.to);
-    const bool isSomebodysFile = successor == Presence::There && !platform::isSameItem(put.to, put.identity);
+    const bool isSomebodysFile = successor == Presence::There && !platform::hasIdentity(put.to, put.identity);
     if (isRenamed && !hasCompanion && !isSomebodysFile)
         (void)FileHandler::remove(AppleDouble::companionOf(put.to));
     if (isRenamed || successor == Presence::There)

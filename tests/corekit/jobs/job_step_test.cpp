@@ -657,10 +657,17 @@ TEST_F(JobSteps, AResultWithTheLongestNameKeepsItsCompanion)
 TEST_F(JobSteps, ADeliveryGetsNoCompanionOfAnEarlierFile)
 {
     ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
-    deliverBrown("new/Brown");
-    writeFile(path("end/._Brown"), "a label");
-    deliverBrown("new/Brown");
-    EXPECT_EQ(list("end"), QStringList{"Brown"});
+    // Where a share joins several volumes, a new file may get there only as a copy.
+    LogThatActs copying([&] {
+        EXPECT_TRUE(FileHandler::copy(path("end/Brown"), path("copy")));
+        EXPECT_TRUE(FileHandler::replace(path("copy"), path("end/Brown")));
+    });
+    for (ILogInterface *log : {&Logging::instance(), static_cast<ILogInterface *>(&copying)}) {
+        deliverBrown("new/Brown");
+        writeFile(path("end/._Brown"), "a label");
+        deliverBrown("new/Brown", {}, *log);
+        EXPECT_EQ(list("end"), QStringList{"Brown"});
+    }
 }
 
 // The next start finds the earlier file still set aside. By then, somebody may have put another one in the place of ours.
