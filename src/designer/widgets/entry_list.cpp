@@ -163,6 +163,8 @@ void EntryList::setListTitle(const QString &title)
 {
     m_listTitle->setText(title);
     m_listTitle->show();
+    m_list->setColumnCount(1);
+    m_list->setHeaderHidden(true);
     m_list->setAccessibleName(title);
 }
 
@@ -309,9 +311,11 @@ void EntryList::add()
     auto *row = new QTreeWidgetItem(m_list);
     store(*row, entry);
     m_list->setCurrentItem(row);
-    if (auto *name = qobject_cast<QLineEdit *>(input(m_listedKeys.last()))) {
-        name->setFocus();
-        name->selectAll();
+    // The first one to fill in, or the one that the namer has filled.
+    const auto empty = std::ranges::find_if(m_listedKeys, [&entry](const QString &key) { return entry.value(key).isEmpty(); });
+    if (auto *line = qobject_cast<QLineEdit *>(input(empty == m_listedKeys.end() ? m_listedKeys.last() : *empty))) {
+        line->setFocus();
+        line->selectAll();
     }
     emit changed();
 }
@@ -328,8 +332,13 @@ void EntryList::move(int by)
 void EntryList::store(QTreeWidgetItem &row, const Entry &entry)
 {
     row.setData(0, Qt::UserRole, QVariant::fromValue(entry));
-    for (int column = 0; column < m_listedKeys.size(); ++column)
-        row.setText(column, entry.value(m_listedKeys[column]));
+    QStringList values;
+    for (const QString &key : m_listedKeys)
+        values << entry.value(key);
+    if (m_list->columnCount() == 1)
+        values = {values.join(u' ')};
+    for (int column = 0; column < values.size(); ++column)
+        row.setText(column, values[column]);
 }
 
 void EntryList::showCurrent()

@@ -55,7 +55,7 @@ public:
     // Gives the field of a new entry the stem and the lowest number that makes a free name.
     static Namer numbered(const QString &key, const QString &stem);
 
-    // Puts a heading above the list.
+    // Puts a heading above the list, which then has one column for all values.
     void setListTitle(const QString &title);
 
     QList<Entry> entries() const;

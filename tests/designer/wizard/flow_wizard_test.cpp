@@ -12,6 +12,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
@@ -165,6 +166,24 @@ TEST(FlowWizard, GoesOnOnlyWhenTheRequiredFieldsAreFilled)
     EXPECT_FALSE(canGoOn());
     wizard.tick(u"Folders"_s, u"All other files"_s);
     EXPECT_TRUE(canGoOn());
+}
+
+TEST(FlowWizard, TellsAccountsOfOneServerApart)
+{
+    Wizard wizard;
+    wizard.choose(u"Receive and sort files"_s);
+    for (int i = 0; i < 3; ++i)
+        wizard.press(u"Next >"_s);
+    QStringList rows;
+    for (const QString &user : {u"anna"_s, u"bert"_s}) {
+        wizard.press(u"Add"_s);
+        QTest::keyClicks(wizard.focusWidget(), u"pop.example"_s);
+        wizard.type(u"User"_s, user);
+        for (const auto *list : wizard.findChildren<QTreeWidget *>(u"entries"_s))
+            if (list->isVisible())
+                rows << list->currentItem()->text(0);
+    }
+    EXPECT_EQ(rows, QStringList({u"pop.example anna"_s, u"pop.example bert"_s}));
 }
 
 TEST(FlowWizard, RefusesFoldersOfOneNameAndFoldersForNothing)
