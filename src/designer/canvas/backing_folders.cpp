@@ -57,6 +57,11 @@ QString existingBackingFolder(const FlowObject &element)
     return folder && folder->isDir() ? path : QString();
 }
 
+QString folderForFiles(const FlowObject &element)
+{
+    return element.keepsJobs() ? existingBackingFolder(element) : QString();
+}
+
 QString problemJobsFolder()
 {
     return serverFolder(u"ProblemFiles"_s);

@@ -12,6 +12,9 @@ QString backingFolder(const ZECore::FlowObject &element, bool whereJobsArrive = 
 // Like backingFolder(), but also empty while the folder cannot be reached.
 QString existingBackingFolder(const ZECore::FlowObject &element);
 
+// Where people can put files. Also empty for problem jobs, among which a file without a history could never be retried.
+QString folderForFiles(const ZECore::FlowObject &element);
+
 // Where the server on this machine keeps its data. Empty before its first start.
 QString serverDataRoot();
 

@@ -105,7 +105,7 @@ QFuture<void> CanvasCommands::recreateFolder(QString id)
 
 QFuture<void> CanvasCommands::bringFiles(QStringList paths, QString id)
 {
-    const QString folder = existingBackingFolder(object(id));
+    const QString folder = folderForFiles(object(id));
     if (folder.isEmpty())
         co_return;
     if (const auto answer = co_await GuiLib::carryOut(GuiLib::FileOrder::Copy, paths, folder); answer)

@@ -127,7 +127,7 @@ bool hasFolder(const Clicked &clicked)
 bool hasFilesToPaste(const Clicked &clicked)
 {
     const QMimeData *data = QGuiApplication::clipboard()->mimeData();
-    return hasFolder(clicked) && data && data->hasUrls();
+    return !folderForFiles(clicked.object()).isEmpty() && data && data->hasUrls();
 }
 bool fitsClipboard(const Clicked &clicked)
 {

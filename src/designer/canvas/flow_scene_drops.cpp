@@ -59,7 +59,7 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     const QString under = elementAt(event->scenePos());
     const QString type = typeIn(data);
     const QStringList paths = GuiLib::pathsIn(&data);
-    const bool hasFolder = !existingBackingFolder(m_view.flow()->getFlowObject(under)).isEmpty();
+    const bool hasFolder = !folderForFiles(m_view.flow()->getFlowObject(under)).isEmpty();
     bool accepted = !paths.isEmpty() && hasFolder;
     if (m_view.isEditable()) {
         // Only a running flow takes jobs out of our own panes.

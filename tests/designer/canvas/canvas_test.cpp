@@ -1,5 +1,6 @@
 // What people do on the canvas: clicks, drags, drops, keys and menu entries on a flow of the stand-in.
 #include "corekit/files/file_handler.h"
+#include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/canvas_menu.h"
@@ -16,6 +17,8 @@
 #include "designer/widgets/background.h"
 #include "designer/widgets/menu_key.h"
 #include "designer/wizard/flow_builder.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -683,8 +686,13 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     ASSERT_TRUE(QDir(outside.path()).mkdir(u"pages"_s));
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(job.fileName()), QUrl::fromLocalFile(outside.filePath(u"pages/"_s))});
+    edits::addElement(canvas.view, u"ProblemFilesFolder"_s, {500, 300});
+    platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId())
+        ->setValue("SettingsFolder", outside.filePath(u"settings"_s));
+    ASSERT_TRUE(QDir().mkpath(problemJobsFolder(canvas.find(u"Problem jobs"_s))));
     canvas.view.setState(ZECore::FlowState::Running);
     EXPECT_FALSE(canvas.drop(data, {700, 500})) << "not on free ground";
+    EXPECT_FALSE(canvas.drop(data, canvas.place(u"Problem jobs"_s))) << "nobody could retry them";
     EXPECT_TRUE(canvas.drop(data, canvas.place(u"In"_s)));
     EXPECT_TRUE(waitFor([&] { return canvas.server.wasAsked(u"ScanNow 1 "_s + canvas.id(u"In"_s)); }));
     for (const QString &name : {u"job.pdf"_s, u"pages"_s})
