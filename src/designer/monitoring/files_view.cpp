@@ -141,15 +141,15 @@ GuiLib::PaneMenu *FilesView::makeMenu()
 {
     const QItemSelection selection = m_tree->selectionModel()->selection();
     const QPersistentModelIndex first = selection.isEmpty() ? QPersistentModelIndex() : selection.first().topLeft();
-    const bool isOneRow = selection.size() == 1 && selection.first().height() == 1;
+    const QPersistentModelIndex current = m_tree->currentIndex();
     const bool exists = !m_files->path(first).isEmpty();
-    const bool isOneFolder = isOneRow && m_files->isFolder(first);
+    const bool isOneFolder = selection.size() == 1 && selection.first().height() == 1 && m_files->isFolder(first);
     const QString folder = m_tree->targetFolder(first);
     const QStringList paths = m_tree->selectedPaths();
     const QStringList copied = pathsOnClipboard();
 
     auto *menu = new GuiLib::PaneMenu(this);
-    menu->add("file", tr("Open"), isOneRow && exists, [this, first] { open(first); });
+    menu->add("file", tr("Open"), exists && current.isValid(), [this, current] { open(current); });
     menu->addSeparator();
     const QString openOutside = tr("Open in file manager");
     menu->add("open-outside", openOutside, exists, [openOutside, folder] { GuiLib::openFolder(openOutside, folder); });

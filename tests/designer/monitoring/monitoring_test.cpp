@@ -2,6 +2,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/log/log_database.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/fake_desktop.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/files_view.h"
@@ -306,6 +307,19 @@ TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
     EXPECT_EQ(qobject_cast<QMessageBox *>(user::frontDialog())->text(),
               "Are you sure you want to delete the book directory and all of its contents?");
     user::press(*user::frontDialog(), u"No"_s);
+}
+
+TEST(Files, OfSeveralSelectedFilesTheOneUnderTheMouseOpens)
+{
+    const FakeDesktop desktop;
+    Files files;
+    for (const QString &name : {u"a.pdf"_s, u"b.pdf"_s, u"c.pdf"_s})
+        writeFile(files.folder.filePath(name));
+    ASSERT_TRUE(files.shows("a.pdf b.pdf c.pdf"));
+    files.tree.selectAll();
+    QTest::mouseClick(files.tree.viewport(), Qt::RightButton, {}, files.placeOf(1));
+    ASSERT_TRUE(user::chooseFromMenu(*files.tree.viewport(), u"Open"_s, files.placeOf(1)));
+    EXPECT_EQ(desktop.opened(), files.folder.filePath(u"b.pdf"_s));
 }
 
 TEST(Files, RowsStayUnderTheMouseWhenJobsComeAndGoAboveThem)
