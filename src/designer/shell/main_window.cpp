@@ -245,6 +245,18 @@ void WorkspaceWindow::showMiddle(Middle middle)
     centralWidget()->show();
 }
 
+// Panes that have had the whole window would leave the middle a strip of it.
+void WorkspaceWindow::makeRoomForMiddle()
+{
+    if (!centralWidget())
+        return;
+    const QSize least = centralWidget()->minimumSize();
+    const QSize comfortable(width() / 2, height() / 3);
+    centralWidget()->setMinimumSize(comfortable);
+    layout()->activate();
+    centralWidget()->setMinimumSize(least);
+}
+
 // Qt crashes when the panes are rearranged while one of them is being dragged.
 bool WorkspaceWindow::canArrange()
 {
@@ -316,6 +328,7 @@ void WorkspaceWindow::resetView()
         ViewMode::setMiddle(mode, first);
     showMiddle(ViewMode::middle(mode));
     ViewMode::arrangeAnew(*this, mode);
+    makeRoomForMiddle();
     ViewMode::save(*this, mode);
     m_isArranging = false;
     emit panesChanged();
@@ -329,6 +342,7 @@ void WorkspaceWindow::toggleMiddle(Middle middle)
     const Middle next = ViewMode::middle(mode) == middle ? Middle::Nothing : middle;
     ViewMode::setMiddle(mode, next);
     showMiddle(next);
+    makeRoomForMiddle();
     emit panesChanged();
 }
 

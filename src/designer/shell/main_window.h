@@ -89,6 +89,7 @@ private:
     void focusFirstField();
     bool canArrange();
     void showMiddle(Middle middle);
+    void makeRoomForMiddle();
     void showTitle();
 
     Workspace &m_workspace;

@@ -129,9 +129,11 @@ TEST(Workspace, EachViewKeepsItsPanes)
     designer.choose(u"runViewAction"_s);
     EXPECT_TRUE(designer.window().isOpen(u"Properties"_s));
     designer.choose(u"messagesViewAction"_s);
-    designer.choose(u"canvasPaneAction"_s);
-    designer.choose(u"resetViewAction"_s);
-    EXPECT_TRUE(designer.window().canvas().isVisible());
+    for (const QString &action : {u"canvasPaneAction"_s, u"resetViewAction"_s}) {
+        designer.choose(action);
+        EXPECT_TRUE(designer.window().canvas().isVisible());
+        EXPECT_GE(designer.window().canvas().height(), designer.window().height() / 3) << action;
+    }
 }
 
 TEST(Workspace, KeysLeadFromTheCanvasToAValueAndBack)
