@@ -160,6 +160,9 @@ bool ViewMode::restore(QMainWindow &window, int mode)
     if (state.isEmpty())
         return false;
     putAway(window);
+    // While Qt makes the tab bars of a hidden window, it forgets how wide the panes are to be. The second time they are there.
+    if (!window.isVisible())
+        window.restoreState(state);
     return window.restoreState(state);
 }
 

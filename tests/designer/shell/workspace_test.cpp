@@ -525,6 +525,23 @@ TEST(Workspace, AWindowFromALargerScreenFillsASmallOne)
     EXPECT_TRUE(designer.window().isMaximized());
 }
 
+TEST(Workspace, PanesAreAsWideAsBeforeAfterARestart)
+{
+    constexpr int chosenWidth = 400;
+    Served served;
+    const auto elements = [](Designer &designer) { return designer.window().findChild<QDockWidget *>(u"Elements"_s); };
+    {
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        designer.choose(u"testViewAction"_s);
+        designer.window().resizeDocks({elements(designer)}, {chosenWidth}, Qt::Horizontal);
+        designer.window().savePlacement();
+    }
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    EXPECT_EQ(elements(designer)->width(), chosenWidth);
+}
+
 TEST(Workspace, MessagesCanBeReadOnASmallScreen)
 {
     Running designer;
