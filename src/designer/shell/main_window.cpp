@@ -353,11 +353,10 @@ void WorkspaceWindow::restorePlacement()
     Qt::WindowStates state(readDesignerSetting(stateKey).toInt());
     state.setFlag(Qt::WindowMinimized, false);
     // The corner of a window that fills its screen lies just outside it.
-    const QPoint middleOfTitle = position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4));
+    const QPoint middleOfTop = position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4));
     const QScreen *first = QGuiApplication::primaryScreen();
-    if (position.isValid() && QGuiApplication::screenAt(middleOfTitle) && size == size.boundedTo(first->availableVirtualSize())) {
-        move(position.toPoint());
-        resize(size);
+    if (position.isValid() && QGuiApplication::screenAt(middleOfTop) && size == size.boundedTo(first->availableVirtualSize())) {
+        setGeometry({position.toPoint(), size});
     } else {
         const QRect screen = first->availableGeometry();
         const QSize comfortable = firstWindowSize.boundedTo(screen.size());
@@ -369,8 +368,8 @@ void WorkspaceWindow::restorePlacement()
 
 void WorkspaceWindow::savePlacement() const
 {
-    writeDesignerSetting(positionKey, isMaximized() ? normalGeometry().topLeft() : pos());
-    writeDesignerSetting(sizeKey, isMaximized() ? normalGeometry().size() : size());
+    writeDesignerSetting(positionKey, normalGeometry().topLeft());
+    writeDesignerSetting(sizeKey, normalGeometry().size());
     writeDesignerSetting(stateKey, int(windowState()));
     ViewMode::save(*this, ViewMode::current());
 }
