@@ -41,6 +41,8 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(ne
     columns->keep(u"ForceQuitDialog"_s);
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     QPushButton *force = buttons->addButton(tr("Force quit"), QDialogButtonBox::DestructiveRole);
+    // The dialog comes up unasked, and a Return that was meant for something else must not end the server.
+    force->setAutoDefault(false);
     connect(force, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 

@@ -684,7 +684,7 @@ TEST(Workspace, SaysWhatHoldsUpTheServerAndStaysWhenThatShallGoOn)
     ASSERT_TRUE(waitFor([&] { return dialog = designer.window().findChild<QDialog *>(u"forceQuit"_s); }));
     const QTreeWidgetItem *busy = dialog->findChild<QTreeWidget *>()->topLevelItem(0)->child(0);
     EXPECT_EQ(busy->text(0) + busy->text(1) + busy->text(2), "ZipCompressa.pdf"_L1);
-    dialog->reject();
+    QTest::keyClick(dialog, Qt::Key_Return); // ends no server
     EXPECT_TRUE(waitFor([&] { return !designer.core().workspace().dialog.isHeld(); }));
     EXPECT_TRUE(designer.window().isVisible());
 }
