@@ -1,5 +1,6 @@
 #include "designer/elements/application_commands.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/log/languages.h"
 #include "designer/connection/ostrel_connection.h"
 #include "designer/connection/server_operation_dialog.h"
@@ -9,6 +10,7 @@
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
+#include "platform/paths.h"
 
 #include <QFileInfo>
 
@@ -41,8 +43,9 @@ QFuture<void> ApplicationCommands::search(QStringList ids)
 
 QFuture<void> ApplicationCommands::choosePath(QString id)
 {
+    const QString lastPathKey = u"Editors/Application_"_s + id + u"_LastPath"_s;
     const auto chosen = co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Choose application"),
-                                                tr("Applications") + u" (*)"_s, u"Editors/Application_"_s + id + u"_LastPath"_s);
+                                                tr("Applications") + u" (*)"_s, lastPathKey, startOfChoice(id, lastPathKey));
     if (!chosen || chosen->isEmpty())
         co_return;
     const ZECore::Lease hold = m_dialog.hold(tr("setting application path"));
@@ -53,6 +56,16 @@ QFuture<void> ApplicationCommands::choosePath(QString id)
         GuiLib::tell(tr("Choose application"), tr("This is not the application that the element needs."), chosen.value());
     else
         explainSilence(tr("Choose application"));
+}
+
+// Where the chooser opens: at the present application, or else where programs are. Empty for the place of the last choice.
+QString ApplicationCommands::startOfChoice(const QString &id, const QString &lastPathKey) const
+{
+    const ElementType *type = m_catalogue.find(id);
+    if (type && ZECore::FileHandler::isReachable(type->applicationPath))
+        return type->applicationPath;
+    const bool isFirst = GuiLib::readDesignerSetting(lastPathKey).isNull();
+    return isFirst ? platform::specialFolderPath(platform::SpecialFolder::Programs) + u'/' : QString();
 }
 
 void ApplicationCommands::explainSilence(const QString &title) const

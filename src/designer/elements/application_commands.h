@@ -32,6 +32,8 @@ public:
     static void showInfo(const QUrl &page);
 
 private:
+    QString startOfChoice(const QString &id, const QString &lastPathKey) const;
+
     // Says nothing when the user has pressed Cancel.
     void explainSilence(const QString &title) const;
 

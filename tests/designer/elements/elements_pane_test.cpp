@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QFileDialog>
+
 using namespace Qt::StringLiterals;
 using namespace Pictora;
 
@@ -20,7 +22,8 @@ struct ToolBox
     {
         catalogue.addServerDeclarations(
             u"<FlowElements><Group Name='Processing' Dynamic='true'><Object Name='PDF &amp; more'><ObjectId>Distill</ObjectId>"
-            "<ApplicationPath/><Available>No</Available></Object></Group></FlowElements>"_s);
+            "<ApplicationPath/><Available>No</Available></Object><Object Name='Convert'><ObjectId>Convert</ObjectId>"
+            "<PluginSettable>/usr/bin/env</PluginSettable></Object></Group></FlowElements>"_s);
         pane.resize(240, 200);
         pane.show();
     }
@@ -54,4 +57,14 @@ TEST(ElementsPane, LeadsToThePageOnAnApplication)
     ASSERT_TRUE(chooseInfo());
     EXPECT_EQ(desktop.opened(), "https://example.com/tidewell-configurator-info?name=PDF%20%26%20more&lang=enUS&plat=Win");
     EXPECT_FALSE(user::chooseFromMenu(*box.tree().viewport(), info, box.placeOf(u"Folder"_s)));
+}
+
+TEST(ElementsPane, LooksForAnApplicationWhereItIs)
+{
+    ToolBox box;
+    ASSERT_TRUE(user::chooseFromMenu(*box.tree().viewport(), u"Set path to application..."_s, box.placeOf(u"Convert"_s)));
+    auto *chooser = qobject_cast<QFileDialog *>(user::frontDialog());
+    ASSERT_TRUE(chooser);
+    EXPECT_EQ(chooser->selectedFiles(), QStringList(u"/usr/bin/env"_s));
+    chooser->reject();
 }
