@@ -250,8 +250,24 @@ void FlowPane::shownChanged()
         ids << view->flowId();
     m_isSelecting = true;
     m_tree->selectFlows(ids);
+    const bool areListed = !isSearching() || selectResults(ids);
     m_isSelecting = false;
     m_tree->save();
+    if (!areListed)
+        m_search->clear();
+}
+
+// False when the search has not found all of these flows.
+bool FlowPane::selectResults(const QStringList &ids)
+{
+    int found = 0;
+    for (int i = 0; i < m_results->count(); ++i) {
+        QListWidgetItem *row = m_results->item(i);
+        const bool isWanted = ids.contains(row->data(Qt::UserRole).toString());
+        row->setSelected(isWanted);
+        found += isWanted;
+    }
+    return found == ids.size();
 }
 
 bool FlowPane::hasPlaceForNew() const

@@ -70,6 +70,7 @@ private:
     QString selectedText() const;
     void selectionChanged();
     void shownChanged();
+    bool selectResults(const QStringList &ids);
 
     FlowManager &m_flows;
     ShownFlows &m_shown;

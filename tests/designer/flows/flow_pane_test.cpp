@@ -293,6 +293,9 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     QTest::keyClick(search, Qt::Key_Down);
     QTest::keyClick(results, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(flows.shown(), QStringList({u"B"_s, u"C"_s}));
+    Workspace &workspace = flows.designer.core().workspace();
+    workspace.shown.show({flows.designer.flow(u"C"_s)}); // its tile was opened
+    EXPECT_EQ(flows.pane().selectedFlowIds(), QStringList(flows.designer.flow(u"C"_s)->flowId())) << "what commands are for";
     results->setCurrentRow(0);
     search->clear();
     EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
@@ -305,4 +308,7 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
     EXPECT_TRUE(waitFor([&] { return !flows.row(u"C"_s); }));
     EXPECT_TRUE(flows.row(u"Customers"_s)) << "selected behind the results";
+
+    workspace.flows.showFlowElement(flows.designer.flow(u"A"_s)->flowId(), {});
+    EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"A"_s)->isSelected(); })) << "not among the results";
 }
