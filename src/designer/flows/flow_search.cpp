@@ -1,5 +1,6 @@
 #include "designer/flows/flow_search.h"
 
+#include "designer/canvas/shown_fields.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/languages.h"
 #include "env/xml_key.h"
@@ -19,9 +20,12 @@ bool FlowSearch::finds(const QString &text) const
 
 bool FlowSearch::findsField(const FlowObject &object) const
 {
+    const QStringList hidden = hiddenFields(object);
     for (const FlowObjectField &field : object.getFields()) {
         const QString editors = field.getProperty(XMLKey::EDITOR);
-        if (editors == XMLValues::HIDE)
+        // What depends on a computed value is shown, too.
+        const bool applies = object.applies(field) || object.getField(field.getProperty(XMLKey::DEPENDENCY)).isDynamic();
+        if (editors == XMLValues::HIDE || hidden.contains(field.getName()) || !applies)
             continue;
         if (propertyNames && finds(GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME))))
             return true;

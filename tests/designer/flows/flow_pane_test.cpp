@@ -312,3 +312,13 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     workspace.flows.showFlowElement(flows.designer.flow(u"A"_s)->flowId(), {});
     EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"A"_s)->isSelected(); })) << "not among the results";
 }
+
+TEST(FlowSearch, LooksAtTheFieldsThatOneSees)
+{
+    const std::shared_ptr<ZECore::Flow> flow = twoFolders(u"Jobs"_s);
+    const FlowSearch sunday{.terms = {u"Sunday"_s}, .propertyValues = true};
+    EXPECT_FALSE(sunday.in(*flow).matches) << "the usual last day";
+    const ZECore::FlowObject in = flow->getFlowObjects().first();
+    in.getField(u"DayOfWeekWindow"_s).setValue(u"Yes"_s);
+    EXPECT_EQ(sunday.in(*flow).elementIds, QStringList(in.getId()));
+}
