@@ -322,14 +322,18 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     menu->popup(event->globalPos());
 }
 
-// While the results have the focus, "Select all" is for them, not for the elements on the canvas.
+// While the results have the focus, "Select all" and Delete are for them, not for the elements on the canvas.
 bool FlowPane::eventFilter(QObject *, QEvent *event)
 {
-    const bool isOurs =
-        event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->matches(QKeySequence::SelectAll);
-    if (isOurs)
+    const auto *key = static_cast<QKeyEvent *>(event);
+    if (event->type() == QEvent::ShortcutOverride && key->matches(QKeySequence::SelectAll)) {
         event->accept();
-    return isOurs;
+        return true;
+    }
+    if (event->type() != QEvent::KeyPress || (key->key() != Qt::Key_Delete && key->key() != Qt::Key_Backspace))
+        return false;
+    runFirstOf({u"deleteFlowsAction"_s});
+    return true;
 }
 
 } // namespace Pictora

@@ -304,7 +304,8 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     QTest::keyClicks(search, u"c"_s);
     ASSERT_TRUE(waitFor([&] { return results->isVisible() && results->count() == 1; }));
     results->setCurrentRow(0);
-    flows.designer.choose(u"deleteFlowsAction"_s);
+    flows.designer.settle();
+    QTest::keyClick(results, Qt::Key_Delete);
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
     EXPECT_TRUE(waitFor([&] { return !flows.row(u"C"_s); }));
     EXPECT_TRUE(flows.row(u"Customers"_s)) << "selected behind the results";
