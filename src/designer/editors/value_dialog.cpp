@@ -17,9 +17,10 @@ QString placeKey(const EditorRequest &request)
 
 QString plainText(const EditorRequest &request)
 {
-    const bool isText = request.currentEditor != XMLValues::EDITOR_CONDITIONWITHVAR &&
-                        ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
-                        fixedValue(request.currentEditor, request.propertyType) != request.value;
+    const EditorRow *row = editorRow(request.currentEditor);
+    const bool isFixed = row && row->kind == EditorRow::Fixed;
+    const bool isText = !isFixed && request.currentEditor != XMLValues::EDITOR_CONDITIONWITHVAR &&
+                        ZECore::XMLValueProcessor(request.value).valueType().isEmpty();
     return isText ? request.value : QString();
 }
 

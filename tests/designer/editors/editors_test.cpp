@@ -123,12 +123,22 @@ TEST(Editors, AChooserOpensOnTheFileThatWasChosenLast)
     EXPECT_EQ(readDesignerSetting(u"Editors/GenericFilePath_Field_Description_LastPath"_s), sheet) << "where the canvas looks";
 }
 
-TEST(Editors, ATextDoesNotBeginWithTheXmlOfACondition)
+TEST(Editors, ATextBeginsWithWhatWasTyped)
 {
-    for (const QString &editor : {u"sltextwithvar"_s, u"description"_s}) {
-        Editing editing({.editorId = editor, .value = conditionOn(u"Job.Name"_s), .currentEditor = u"conditionwithvar"_s});
-        EXPECT_EQ(editing.pressOk().value, "") << editor;
-    }
+    struct Case
+    {
+        QString value;
+        QString editor;
+        QString text;
+    };
+    const Case cases[] = {{conditionOn(u"Job.Name"_s), u"conditionwithvar"_s, {}}, // whose XML nobody has seen
+                          {u"None"_s, u"none"_s, {}},
+                          {u"0"_s, u"inline"_s, u"0"_s}};
+    for (const auto &[value, before, text] : cases)
+        for (const QString &editor : {u"sltextwithvar"_s, u"description"_s}) {
+            Editing editing({.editorId = editor, .value = value, .propertyType = u"number"_s, .currentEditor = before});
+            EXPECT_EQ(editing.pressOk().value, text) << editor << value;
+        }
 }
 
 TEST(FtpDirectory, TakesOverTheFolderOfATextWithVariables)
