@@ -231,6 +231,9 @@ void FlowPane::selectionChanged()
     m_isSelecting = true;
     m_shown.show(flows);
     m_isSelecting = false;
+    // The properties pane is to show what was chosen here, not an element that was selected before.
+    if (FlowView *only = m_shown.current())
+        only->select({});
     m_tree->save();
     emit groupChanged();
 }

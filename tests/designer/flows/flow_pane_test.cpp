@@ -174,6 +174,12 @@ TEST(FlowPane, AGroupHasPropertiesOfItsOwn)
     QTest::qWait(QApplication::doubleClickInterval() + 300); // from then on, a click renames what is selected
     flows.click(u"A"_s);
     EXPECT_TRUE(shows(u"A"_s));
+    FlowView &flow = *flows.designer.flow(u"A"_s);
+    flow.select({flow.flow()->getFlowObjects().first().getId()});
+    EXPECT_TRUE(shows(u"In"_s));
+    flows.click(u"B"_s);
+    flows.click(u"A"_s);
+    EXPECT_TRUE(shows(u"A"_s)) << "what was chosen last";
 }
 
 TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
@@ -310,8 +316,11 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     EXPECT_TRUE(waitFor([&] { return !flows.row(u"C"_s); }));
     EXPECT_TRUE(flows.row(u"Customers"_s)) << "selected behind the results";
 
-    workspace.flows.showFlowElement(flows.designer.flow(u"A"_s)->flowId(), {});
+    const FlowView &other = *flows.designer.flow(u"A"_s);
+    const QStringList in(other.flow()->getFlowObjects().first().getId());
+    workspace.flows.showFlowElement(other.flowId(), in.first());
     EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"A"_s)->isSelected(); })) << "not among the results";
+    EXPECT_EQ(other.selectedIds(), in);
 }
 
 TEST(FlowSearch, LooksAtTheFieldsThatOneSees)
