@@ -56,9 +56,11 @@ QString withHtmlBreaks(QString text)
     return text.remove(u'\r').replace(u'\n', u"<br>"_s).replace(u'\t', u"&nbsp;&nbsp;&nbsp;"_s);
 }
 
+// A page shows several blanks as one, so only the last of them stays one.
 QString inHtml(const QString &text)
 {
-    return withHtmlBreaks(text.toHtmlEscaped()).replace(u"  "_s, u"&nbsp; "_s);
+    static const QRegularExpression blankBeforeBlank(u" (?= )"_s);
+    return withHtmlBreaks(text.toHtmlEscaped()).replace(blankBeforeBlank, u"&nbsp;"_s);
 }
 
 // The author of a flow may format the text with markup. What variables and scripts put into it may come from a customer, so it is

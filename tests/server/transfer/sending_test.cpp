@@ -374,7 +374,9 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         }
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
-            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("<b>100 %job%</b><br>Ask Anna &lt;anna@x.example&gt;"))
+            const QByteArray page = QByteArray(message).replace("=\n", "");
+            EXPECT_TRUE(page.contains("<b>100 %job%</b><br>Ask Anna &lt;anna@x.example&gt;")) << message.constData();
+            EXPECT_TRUE(page.contains("Proofs<br>&nbsp;&nbsp; sub<br>&nbsp;&nbsp;&nbsp;&nbsp;&nbsp; a.txt"))
                 << message.constData();
             EXPECT_TRUE(mail.text.startsWith("100 %job%\nAsk Anna <anna@x.example>")) << mail.text;
             EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text;
