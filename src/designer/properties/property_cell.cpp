@@ -35,12 +35,23 @@ QString offeredEditor(const IProperty &property)
     return property.editor();
 }
 
-// Over a value such as "Auto-managed", what is typed takes its place.
-bool takesTyping(const IProperty &property, const QString &editor)
+bool isKind(const QString &editor, EditorRow::Kind kind)
 {
     const EditorRow *row = editorRow(editor);
-    const bool isFixed = row && row->kind == EditorRow::Fixed;
-    return editor == XMLValues::EDITOR_INLINE || (isFixed && property.editors().contains(XMLValues::EDITOR_INLINE));
+    return row && row->kind == kind;
+}
+
+// True for a path that was chosen in a dialog.
+bool isChosenPath(const QString &editor)
+{
+    return editor == XMLValues::EDITOR_CHOOSEDIR || isKind(editor, EditorRow::Chooser);
+}
+
+// What is typed takes the place of a value such as "Auto-managed", and of a chosen path.
+bool takesTyping(const IProperty &property, const QString &editor)
+{
+    const bool isReplaced = isKind(editor, EditorRow::Fixed) || isChosenPath(editor);
+    return editor == XMLValues::EDITOR_INLINE || (isReplaced && property.editors().contains(XMLValues::EDITOR_INLINE));
 }
 
 bool opensList(const QKeyEvent &key)
@@ -90,7 +101,7 @@ void PropertyCell::addLine(const IProperty &property)
     setFocusProxy(m_line);
     if (!isTyped)
         return;
-    if (m_editor != XMLValues::EDITOR_INLINE)
+    if (isKind(m_editor, EditorRow::Fixed))
         m_line->setPlaceholderText(property.displayText());
     if (isSecret(property.tag(), property.type(), property.editorList()))
         m_line->setEchoMode(QLineEdit::Password);
@@ -202,13 +213,18 @@ void PropertyCell::commit()
         emit entered({text, XMLValues::EDITOR_INLINE});
 }
 
+bool PropertyCell::opensEditor() const
+{
+    return m_line->isReadOnly() || isChosenPath(m_editor);
+}
+
 void PropertyCell::runLastEditor()
 {
     if (m_switch)
         return; // A click has done it.
     if (m_choices)
         m_choices->showPopup();
-    else if (!m_line->isReadOnly())
+    else if (!opensEditor())
         m_line->selectAll();
     else if (const EditorRow *row = editorRow(m_editor); row && row->kind != EditorRow::Fixed)
         emit editorChosen(m_editor);
@@ -245,7 +261,7 @@ bool PropertyCell::eventFilter(QObject *object, QEvent *event)
         event->ignore();
         return true;
     case QEvent::MouseButtonDblClick:
-        if (!m_line || !m_line->isReadOnly())
+        if (!m_line || !opensEditor())
             return false;
         runLastEditor();
         return true;

@@ -49,6 +49,9 @@ protected:
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
+    // False where a double click marks the text.
+    bool opensEditor() const;
+
     // True when nobody else is to get the key.
     bool handleKey(const QKeyEvent &event);
 

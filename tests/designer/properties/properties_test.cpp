@@ -2,6 +2,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
+#include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/properties_pane.h"
 #include "designer/properties/properties_explorer.h"
@@ -297,6 +298,10 @@ TEST(Properties, WhatIsTypedOverAFixedValueTakesItsPlace)
         pane.type(field, text);
         EXPECT_EQ(pane.value(u"In"_s, field), text);
     }
+    // So can a folder that was chosen.
+    edits::changeFields(pane.view, {pane.find(u"In"_s).getId()}, {{u"Path"_s, u"/srv/chosen"_s, u"choosefolder"_s}});
+    pane.type(u"Path"_s, u"/srv/typed"_s);
+    EXPECT_EQ(pane.value(u"In"_s, u"Path"_s), "/srv/typed");
 }
 
 TEST(Properties, ATimeCanBeTypedWithoutItsColon)
@@ -385,7 +390,7 @@ TEST(Properties, WhileAnEditorRunsTheRowsStay)
     const GuiLib::PropertyDefinition image{.tag = u"Image"_s,
                                            .name = u"Image"_s,
                                            .type = u"path"_s,
-                                           .editors = u"none;choosefile|Images (*.png)"_s,
+                                           .editors = u"none;choosefile|Images (*.png);inline"_s,
                                            .value = u"/a.png"_s,
                                            .editor = u"choosefile"_s};
     explorer.showProperties(std::make_unique<GuiLib::PropertyCollection>(u"Flow"_s, QList{image}, nullptr));
