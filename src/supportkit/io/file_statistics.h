@@ -8,7 +8,8 @@
 class FileStatistics : public FrameworkObject
 {
     Q_OBJECT
-    Q_CLASSINFO("getTags", "What is known about this file: FileType, ByteCount, NumberOfPages, PageWidth, PageHeight.")
+    Q_CLASSINFO("getTags", "What is known about this file: FileType, ByteCount, NumberOfPages, and the PageWidth and PageHeight "
+                           "of its first page in points.")
     Q_CLASSINFO("getString", "One of these as text; empty when it is not known.")
     Q_CLASSINFO("getNumber", "One of these as number; 0 when it is not known.")
 public:
