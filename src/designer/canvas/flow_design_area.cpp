@@ -323,8 +323,9 @@ bool FlowDesignArea::event(QEvent *event)
     if (event->type() == QEvent::ShortcutOverride && flowScene() && flowScene()->isNaming())
         event->accept();
     const bool isDone = QGraphicsView::event(event);
+    // The panes around the canvas find their sizes only after it is shown.
     if (event->type() == QEvent::Show)
-        revealFlow();
+        QTimer::singleShot(0, this, &FlowDesignArea::revealFlow);
     if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
         countJobs();
     else if (event->type() == QEvent::PaletteChange)

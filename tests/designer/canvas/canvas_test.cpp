@@ -388,6 +388,14 @@ TEST(Canvas, AFlowBeginsAtItsUpperLeftCorner)
     canvas.area.show();
     EXPECT_EQ(canvas.area.mapToScene(QPoint()), QPointF());
 
+    // As when a view with a canvas takes the place of one without.
+    canvas.area.hide();
+    canvas.area.resize(300, 40);
+    canvas.area.show();
+    canvas.area.resize(300, 200);
+    QApplication::processEvents();
+    EXPECT_EQ(canvas.area.mapToScene(QPoint()), QPointF());
+
     canvas.area.verticalScrollBar()->setValue(canvas.area.verticalScrollBar()->maximum());
     EXPECT_NE(canvas.area.mapToScene(QPoint()), QPointF());
     const std::shared_ptr<ZECore::Flow> next = twoFolders(u"Next"_s);
