@@ -54,19 +54,24 @@ bool Designer::isEnabled(const QString &action)
     return m_core->actions().action(action)->isEnabled();
 }
 
-// Clicks and keys rest while the server does something for us.
-void Designer::settle()
+// On a slow machine the wait dialog has shown, and no window manager is there to hand the focus back.
+void Designer::handFocusBack()
 {
-    // The wait dialog stays for a moment, in case that more follows.
-    const ServerOperationDialog &dialog = m_core->workspace().dialog;
-    ASSERT_TRUE(waitFor([&] { return !dialog.isHeld() && !dialog.isVisible(); }));
-    // On a slow machine the wait dialog has shown, and no window manager is there to hand the focus back.
     QCoreApplication::processEvents();
     if (const QWidget *active = QApplication::activeWindow(); !active || !active->isVisible()) {
         QWidget *front = QApplication::activeModalWidget();
         (front ? front : &window())->activateWindow();
         QCoreApplication::processEvents();
     }
+}
+
+// Clicks and keys rest while the server does something for us.
+void Designer::settle()
+{
+    // The wait dialog stays for a moment, in case that more follows.
+    const ServerOperationDialog &dialog = m_core->workspace().dialog;
+    ASSERT_TRUE(waitFor([&] { return !dialog.isHeld() && !dialog.isVisible(); }));
+    handFocusBack();
 }
 
 void Designer::choose(const QString &action)
@@ -79,7 +84,10 @@ void Designer::choose(const QString &action)
 void Designer::type(const QString &text)
 {
     QWidget *field = nullptr;
-    ASSERT_TRUE(waitFor([&] { return (field = qobject_cast<QLineEdit *>(QApplication::focusWidget())); }));
+    ASSERT_TRUE(waitFor([&] {
+        handFocusBack();
+        return (field = qobject_cast<QLineEdit *>(QApplication::focusWidget()));
+    }));
     QTest::keySequence(field, QKeySequence::SelectAll);
     QTest::keyClicks(field, text);
     QTest::keyClick(field, Qt::Key_Return);

@@ -45,6 +45,7 @@ public:
     void answer(const QString &title, const QString &button);
 
 private:
+    void handFocusBack();
     QPoint place(const QString &element);
 
     std::unique_ptr<Pictora::WorkspaceCore> m_core;
