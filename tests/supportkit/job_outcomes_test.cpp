@@ -1848,6 +1848,8 @@ TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
 TEST_F(JobOutcomes, AnEmptyPathIsNotTheWorkingFolderOfTheServer)
 {
     const QString folder = QDir::currentPath();
+    const auto copiesAtTheTop = [] { return QDir::root().entryList({".*.part"}, QDir::Files | QDir::Hidden); };
+    const QStringList before = copiesAtTheTop();
     write("working/b.txt", "W");
     ASSERT_TRUE(QDir::setCurrent(path("working")));
     run(javaScript("const path = job.createPathWithName('x'), own = job.getPath();"
@@ -1856,6 +1858,7 @@ TEST_F(JobOutcomes, AnEmptyPathIsNotTheWorkingFolderOfTheServer)
         enter("a.txt", "A"));
     EXPECT_TRUE(QDir::setCurrent(folder));
     EXPECT_EQ(files("working") + files("out"), (QStringList{"b.txt: W", "a.txt: A"}));
+    EXPECT_EQ(copiesAtTheTop(), before);
 }
 
 TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)

@@ -85,6 +85,8 @@ bool explain(ILogInterface *log, const QString &text, const QString &reason)
 bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 {
     const QString failed = u"Failed to copy %1"_s;
+    if (to.isEmpty()) // What lies beside it would lie in "/".
+        return explain(log, failed, u"'%1': the copy has no name"_s.arg(from));
     const QString hidden = isUnfinishedCopy(to) ? to : hiddenBeside(to);
     Leftovers::instance().settle(to);
     if (existsItself(to))
