@@ -17,6 +17,8 @@ namespace {
 
 ZECore::LogMessage messageFor(const ScriptError &error, bool isJavaScript)
 {
+    if (isJavaScript && error.line == 0)
+        return scriptMessage(LogType::Error, u"Error in the script: %1"_s, error.message);
     if (isJavaScript)
         return scriptMessage(LogType::Error, u"Error in line %12 of script %13: %11"_s,
                              QStringList{error.message, QString::number(error.line), error.script});

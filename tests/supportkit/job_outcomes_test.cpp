@@ -209,13 +209,15 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
     run(javaScript("\n\nnew Statement()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.endsWith(",4,Bench")) << log->lastRecord().argument;
+    run(javaScript("throw 'No paper'"), enter("a.txt", "A"));
+    EXPECT_EQ(fillMessage(log->lastRecord()), "Error in the script: No paper");
     run(vbScript("job.sendToSingle job.getPath\nx = 1 / 0"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_EQ(log->lastRecord().argument, QString("11," + conv("Division by zero") + ",3," + conv("x = 1 / 0")));
     run(vbScript("x = = 1"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
     EXPECT_TRUE(files("out").isEmpty());
-    EXPECT_EQ(files("in").size(), 7);
+    EXPECT_EQ(files("in").size(), 8);
 }
 
 // What a script changes in a ticket goes along with the results, or stays with the job that waits.

@@ -19,7 +19,7 @@ struct ScriptError
     QString message;
     QString script;
 
-    // The line counts from 1. Only VBScript has error codes.
+    // The line counts from 1, and is 0 when the error belongs to none. Only VBScript has error codes.
     int line = 0;
     int code = 0;
 
