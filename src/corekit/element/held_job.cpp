@@ -20,7 +20,8 @@ QString reasonToWait(JobStep::Failure failure, const QString &job)
 {
     switch (failure) {
     case JobStep::Failure::FolderUnreachable:
-        return u"Failed to move job; can't access target folder"_s;
+        return FileHandler::isAway(job) ? u"Failed to move job; can't access the folder that it is in"_s
+                                        : u"Failed to move job; can't access target folder"_s;
     case JobStep::Failure::NoPermission:
         return platform::lacksRightsIn(folderOf(job)) ? u"Failed to move job; no write permission for the folder that it is in"_s
                                                       : u"Failed to move job; no write permission for target folder"_s;
@@ -66,7 +67,7 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
 std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)
 {
     const QString reason = reasonToWait(failure, run.jobPath());
-    return reason.isEmpty() ? std::nullopt : std::optional(holdForRetry(run, reason));
+    return reason.isEmpty() ? std::nullopt : std::optional(logAndHold(run, reason));
 }
 
 QString findShortage()

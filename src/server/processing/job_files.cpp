@@ -114,8 +114,11 @@ std::optional<JobResult> JobFiles::moveInto(const QString &place, JobStep::Take 
 {
     JobStep step = m_run.step();
     step.putJob(m_run.jobPath(), place, {}, {}, take).keepHomeOf(m_run.ticket());
-    if (!step.commit(m_run.log()))
-        return explainFailedMove(m_run, step, place);
+    if (!step.commit(m_run.log())) {
+        // The name of the place would tell nobody anything.
+        const std::optional<JobResult> held = holdAfterFailure(m_run, step.failure());
+        return held ? held : explainFailedMove(m_run, step, place);
+    }
     m_run.setTicket(step.tickets().first());
     return std::nullopt;
 }

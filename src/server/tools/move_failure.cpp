@@ -18,11 +18,14 @@ JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &fol
         run.log().log(LogType::Warning, u"The job was changed while it was being copied; it is tried again in a minute"_s);
         return JobResult::Suspend;
     }
-    LogMessage record{LogType::Error, step.failure() == JobStep::Failure::NameTaken
-                                          ? u"Failed to move job to folder '%1'; it holds a job of the same name"_s
-                                          : u"Failed to move job to folder '%1'"_s};
+    const QString reason = reasonToWait(step.failure(), run.jobPath());
+    LogMessage record{LogType::Error, u"Failed to move job to folder '%1'"_s};
+    if (step.failure() == JobStep::Failure::NameTaken)
+        record.text += "; it holds a job of the same name"_L1;
+    else if (!reason.isEmpty())
+        record.text += "; "_L1 + reason.section("; "_L1, -1); // It begins with words like ours.
     record.argument = QFileInfo(folder).fileName().isEmpty() ? folder : QFileInfo(folder).fileName();
     record.folder = folder;
     run.log().log(record, LogWeight::Decisive);
-    return holdAfterFailure(run, step.failure()).value_or(JobResult::Discard);
+    return reason.isEmpty() ? JobResult::Discard : holdForRetry(run, reason);
 }

@@ -391,8 +391,10 @@ TEST_F(Volumes, AFullDiskMakesNoProblemJobs)
     writeFile(path("to pack/b.pdf"), noise);
 
     ASSERT_TRUE(m_server.start());
-    EXPECT_TRUE(
-        waitFor([&] { return m_server.logHolds("Failed to move job to folder") && m_server.logHolds("not enough free disk"); }));
+    EXPECT_TRUE(waitFor([&] {
+        return m_server.logHolds("Failed to move job to folder '%1'; insufficient disk space") &&
+               m_server.logHolds("not enough free disk");
+    }));
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(filesIn(path("in")).size(), 1);
     EXPECT_EQ(filesIn(path("to pack")).size(), 1);
