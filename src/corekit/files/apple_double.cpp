@@ -76,7 +76,8 @@ bool AppleDouble::moveBoth(const QString &from, const QString &to)
         return false;
     // One that lies there has lost its file.
     (void)FileHandler::remove(companionOf(to));
-    (void)FileHandler::rename(companionOf(from), companionOf(to));
+    if (const QString companion = getDotUnderScore(from); !companion.isEmpty())
+        (void)FileHandler::rename(companion, companionOf(to));
     return true;
 }
 
