@@ -160,5 +160,6 @@ void FolderCheck::sawMissing(const FlowObject &element)
     // KnownMounts has said more about a share that is not mounted.
     if (!KnownMounts::isUnmounted(folder))
         reportFolder(LogType::Warning,
-                     FileHandler::answers(folder) ? "Folder '%1' does not exist" : "Folder '%1' does not answer", element);
+                     FileHandler::exists(folder) == false ? "Folder '%1' does not exist" : "Folder '%1' does not answer",
+                     element);
 }
