@@ -168,7 +168,7 @@ std::optional<RunnerMessage> JavaScriptEngine::receive()
 void JavaScriptEngine::reportLostRunner()
 {
     const HelperProcess::End end = m_runner ? m_runner->finish() : HelperProcess::End::Killed;
-    const QString reason = m_runner ? describeEnd(end) : u"The program NevaroScriptRunner can't be started"_s;
+    const QString reason = m_runner ? describeEnd(end) : u"The program NevaroScriptRunner can't be started, or was killed"_s;
     if (end == HelperProcess::End::Killed)
         platform::countLostAnswer();
     m_runner.reset();
