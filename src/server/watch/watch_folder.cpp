@@ -496,7 +496,8 @@ void WatchFolder::passOver(Candidate &candidate)
         candidate.state = Candidate::State::Forgotten;
         return;
     }
-    if (std::exchange(candidate.retryPause, m_period) == 0s)
+    // A share that has broken is told once, not for each of its files.
+    if (std::exchange(candidate.retryPause, m_period) == 0s && FileHandler::isReachable(getFolder()))
         log(LogType::Warning,
             QFileInfo(path).isSymLink() ? u"'%1' is a link that leads nowhere; it is not processed"_s
                                         : u"'%1' can't be read completely now; it waits"_s,
