@@ -924,8 +924,7 @@ TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDeliver
 TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
 {
     for (const char *takeAway : {"File.remove(found)", "made.sendToNull(found)",
-                                 "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')",
-                                 "File.move(found, folder + i); if (i) Dir.remove(folder)"}) {
+                                 "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')"}) {
         for (const char *name : {"elsewhere/0.txt", "elsewhere/1.txt"})
             write(name, "F");
         fireTimer("const folder = '" + path("elsewhere") +
@@ -1105,6 +1104,27 @@ TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWentOverTheSamePath)
               "if (name == 'b') made.fail('no') }");
     EXPECT_EQ(files("out"), (QStringList{"a: F", "c: F"}));
     EXPECT_EQ(files("elsewhere"), QStringList{"b: F"});
+}
+
+// Scripts claim what they have found, and put it into sets.
+TEST_F(JobOutcomes, FilesThatATimerHasMovedSeveralTimesComeBackToWhereItHasFoundThem)
+{
+    const QStringList both{"a: a", "b: b"};
+    for (const char *script :
+         {"File.move(found, work); for (const name of names) { fail(work + name); File.remove(work + name) }",
+          "for (const name of names) { const set = work + name; Dir.create(set); File.move(found + name, found + name + '.busy');"
+          "File.move(found + name + '.busy', set + '/page'); fail(set) }",
+          "for (const name of names) { Dir.create(work); File.move(found + name, work + 'page');"
+          "if (name == 'a') { File.move(work, archive); fail(archive) } }"}) {
+        write("found/a", "a");
+        write("found/b", "b");
+        fireTimer("const names = ['a', 'b'], found = '" + path("found/") + "', work = '" + path("work/") + "', archive = '" +
+                  path("archive") +
+                  "', fail = path => { const made = s.createNewJob(); made.sendToSingle(path); made.fail('no') };" + script);
+        EXPECT_EQ(files("found"), both) << script;
+        for (const char *folder : {"found", "work", "archive"})
+            QDir(path(folder)).removeRecursively();
+    }
 }
 
 // Both orders name it, and the one that failed needs it again.

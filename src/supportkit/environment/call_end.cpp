@@ -180,9 +180,9 @@ struct CallEnd
     static bool hasEnded(const CallJob &job) { return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()); }
 
     // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
-    // other one. The file of one that goes on may leave only with another one. And the next try of the one that has arrived needs
-    // all that the script has moved.
-    bool mayBeInOthers(const CallJob &job) const
+    // other one. It may also have sent something else for a job, and the job's own file for another. And the next try of the one
+    // that has arrived needs all that the script has moved.
+    bool isTiedToOthers(const CallJob &job) const
     {
         // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
@@ -194,7 +194,7 @@ struct CallEnd
     // True for a waiting job of which the script has sent, moved and removed nothing.
     static bool isLeftAlone(const CallJob &job)
     {
-        return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isInOthers;
+        return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isTied;
     }
 
     // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
@@ -213,15 +213,15 @@ struct CallEnd
     // that has ended or changed waiting jobs reports a problem of its element.
     void goOn(Jobs jobs)
     {
-        // Nobody tries a failed new one again by himself.
+        // A new job has no next try of its own.
         const auto isNotMadeAgain = [](const CallJob &job) { return hasEnded(job) || (job.isNew() && job.hasFailed()); };
         m_mayHoldOriginals =
             m_environment.jobs().hasFetched() || m_files.areChanged() || std::ranges::any_of(allJobs(), isNotMadeAgain);
         for (CallJob *job : std::as_const(jobs))
-            job->isInOthers = mayBeInOthers(*job);
+            job->isTied = isTiedToOthers(*job);
         // The next try sends all of it once more.
         const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
-        const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isInOthers);
+        const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isTied);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
         for (auto next = std::ranges::find_if(jobs, failsAlone); next != jobs.end();
              next = std::ranges::find_if(jobs, failsAlone)) {
@@ -232,8 +232,8 @@ struct CallEnd
                 putBackFor(job, output.path);
             for (const QString &path : job.discarded.keys())
                 putBackFor(job, path);
-            // A server that is killed when the job has gone on that rejects this one would not fail it any more. But what others
-            // send of it has to be copied first.
+            // Before the others go on, or a server that is killed in between would forget that the script has rejected it. But
+            // what others send of it has to be copied first.
             if (job.outcome == Outcome::Fail && !isSentByOther(job.file(), job))
                 close(job);
         }
@@ -271,7 +271,7 @@ struct CallEnd
     {
         const auto failed = std::ranges::find_if(jobs, [](const CallJob *job) { return job->isNew() && job->hasFailed(); });
         for (CallJob *job : jobs) {
-            const bool hasMadeOthers = m_arrived ? job->hasArrived() : job->isInOthers;
+            const bool hasMadeOthers = m_arrived ? job->hasArrived() : job->isTied;
             if (hasMadeOthers && failed != jobs.end())
                 job->setFailure((*failed)->outcome, (*failed)->reason);
             job->result = JobResult::Suspend;

@@ -32,7 +32,7 @@ QString arrivedId(const FrameworkCall &call)
     return call.run ? call.run->ticket().getJobId() : QString();
 }
 
-// Variables are worked out also while there is no manager.
+// Variables can be worked out without a manager.
 QString folderOfNotes()
 {
     const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
@@ -147,6 +147,7 @@ bool CallJobs::takeHiddenOutOf(const QString &folder)
     for (const QString &file : m_files.leavings()) {
         if (!holds(folder, file) || FileHandler::presenceOf(file) == Presence::Gone)
             continue;
+        // So that the file waits beside the folder, and no more in it.
         m_protected << folder;
         if (!hide(file))
             return false;
@@ -161,6 +162,7 @@ void CallJobs::followFile(const QString &from, const QString &to)
         follow(job.place, from, to);
         for (JobOutput &output : job.outputs) {
             output.hasLostFiles = output.hasLostFiles || holds(output.path, ZECore::folderOf(from));
+            // It goes on also when the script then removes it there.
             if (follow(output.path, from, to))
                 m_protected << output.path;
         }
@@ -174,12 +176,12 @@ bool CallJobs::move(const QString &from, const QString &to)
     // An original has reached the disk. What the script has made of it may be all that is left when that goes.
     if (isMade && !FileHandler::flush(from))
         return false;
-    // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
-    // changed. So what it has fetched becomes a problem job when it fails.
+    // What the script has made can be made again. What a timer fetches becomes a problem job when it fails, unless something else
+    // comes back, of which the next tick makes the same again.
     const bool comesBack = arrivedJob() ? !isMade : !m_environment.isTemporary(to) || m_files.areChanged() || isPartOfJob(from);
     if (comesBack && !isFetched)
         return rename(from, to);
-    // The script may change the file there, and temporary folders are removed.
+    // The script may change the file there, and temporary folders are removed. It must not take an earlier result for its copy.
     if (comesBack)
         return FileHandler::presenceOf(to) == Presence::Gone && hide(from, to);
     const bool isMoved = isFetched ? m_files.fetch(from, to) : AppleDouble::moveBoth(from, to);
@@ -217,6 +219,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
         return false;
     if (isOriginal)
         m_copied << source;
+    // The job may end with its copy in an archive.
     return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
 }
 

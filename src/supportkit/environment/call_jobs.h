@@ -83,8 +83,9 @@ struct CallJob
     // The script has sent it to null, whatever it has said since.
     bool isEnded = false;
 
-    // After the call: what other jobs send may hold its content, or its next try needs what the script has moved.
-    bool isInOthers = false;
+    // After the call: it can't fail alone, since what others send may hold its content, or its next try needs what the script has
+    // moved.
+    bool isTied = false;
 
     // What has become of the job. Empty until that is decided, after the call.
     std::optional<ZECore::JobResult> result;

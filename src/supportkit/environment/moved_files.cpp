@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <vector>
 
 using namespace Qt::StringLiterals;
 using ZECore::AppleDouble;
@@ -42,27 +41,6 @@ QString uniqueName()
 bool concerns(const FileChange &change, const QString &path)
 {
     return overlap(change.from, path) || overlap(change.to, path);
-}
-
-// Tells of each change whether it has moved the file, one of its folders, or what was put into it or taken out of it. A folder
-// that the file had left already, and other files in it, don't count: their own jobs may go on.
-std::vector<bool> findChangesOf(QString file, const QList<FileChange> &changes)
-{
-    for (const FileChange &change : changes | std::views::reverse)
-        (void)follow(file, change.to, change.from);
-    std::vector<bool> areConcerned;
-    QStringList places{file};
-    for (const FileChange &change : changes) {
-        const bool isPart = std::ranges::any_of(
-            places, [&](const QString &place) { return holds(place, change.from) || holds(place, change.to); });
-        bool isMoved = false;
-        for (QString &place : places)
-            isMoved = follow(place, change.from, change.to) || isMoved;
-        if (isPart && !isMoved)
-            places << change.to;
-        areConcerned.push_back(isPart || isMoved);
-    }
-    return areConcerned;
 }
 
 // The next file of a customer may have taken its place. What is added to a folder or taken out of it changes its time.
@@ -182,15 +160,24 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     if (!m_unfinished)
         m_unfinished = changesNotedIn(m_folder, unfinished);
     // Notes are read in the order of their names.
-    const QString number = QString::number(m_changes.size()).rightJustified(6, u'0');
-    const FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
+    const QString number = QString::number(m_notes++).rightJustified(6, u'0');
+    FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
+    // Scripts take one file after the other over the same path. What moves on at once has only one change, from its first place
+    // to the latest, so that each file can come back without the others.
+    const bool movesOn = !m_changes.isEmpty() && m_changes.last().to == from && m_changes.last().from != to;
+    if (movesOn) {
+        change.from = m_changes.last().from;
+        change.copy = copy.isEmpty() ? m_changes.last().copy : copy;
+    }
     // No path can hold a zero.
-    const QByteArray text = QStringList{from, to, copy, change.identity}.join(QChar(0)).toUtf8();
+    const QByteArray text = QStringList{change.from, to, change.copy, change.identity}.join(QChar(0)).toUtf8();
     const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
     const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
     if (isNoted && (copy.isEmpty() || AppleDouble::copyBoth(from, copy)) && AppleDouble::moveBoth(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
+        if (movesOn)
+            (void)FileHandler::remove(m_changes.takeLast().note);
         m_changes.append(change);
         // What an earlier call had moved there is gone, or the name would not have been free. This one must not go back for it.
         for (const FileChange &earlier : std::as_const(*m_unfinished))
@@ -248,14 +235,32 @@ QStringList MovedFiles::leavings() const
     return leavings + notes;
 }
 
+// Changes that have no path in common can be undone without each other. So what shares a path with the file comes back, and what
+// shares one with that.
+QList<FileChange> MovedFiles::takeChangesAround(const QString &file)
+{
+    QSet<QString> places{file};
+    const auto isConcerned = [&](const FileChange &change) {
+        return file.isEmpty() || std::ranges::any_of(places, [&](const QString &place) { return concerns(change, place); });
+    };
+    for (qsizetype known = 0; known < places.size();) {
+        known = places.size();
+        for (const FileChange &change : std::as_const(m_changes))
+            if (isConcerned(change))
+                places += {change.from, change.to};
+    }
+    const auto concerned = std::ranges::stable_partition(m_changes, std::not_fn(isConcerned));
+    const QList<FileChange> changes(concerned.begin(), concerned.end());
+    m_changes.erase(concerned.begin(), concerned.end());
+    return changes;
+}
+
 QList<FileChange> MovedFiles::putBack(const QString &file)
 {
     QList<FileChange> undone;
-    const std::vector<bool> areConcerned = findChangesOf(file, m_changes);
-    for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !areConcerned[i])
-            continue;
-        FileChange change = m_changes.takeAt(i);
+    QList<FileChange> changes = takeChangesAround(file);
+    while (!changes.isEmpty()) {
+        FileChange change = changes.takeLast();
         // What was sent to null has not left yet.
         if (change.note.isEmpty()) {
             undone.append(change);
@@ -271,10 +276,11 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
             (void)FileHandler::remove(change.note);
         }
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
-        const auto earlier = std::find_if(std::make_reverse_iterator(m_changes.begin() + i), m_changes.rend(),
-                                          [&](const FileChange &other) { return other.to == change.from; });
-        if (earlier != m_changes.rend())
-            earlier->to = place;
+        for (FileChange &earlier : changes | std::views::reverse) {
+            if (holds(earlier.from, change.from))
+                break;
+            (void)follow(earlier.to, change.from, place);
+        }
         change.from = place;
         undone.append(change);
     }

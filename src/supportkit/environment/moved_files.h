@@ -48,8 +48,8 @@ bool isPartOfJob(const QString &path);
 // - When one of its jobs fails or is tried again, when a timer that has ended or changed a waiting job reports a problem of its
 //   element, or when the server ends, the files come back.
 // - While the job that has arrived is tried again, nothing of its call goes on: the next try sends it once more.
-// - A waiting job that the script has neither sent nor touched always fails alone, and so does a new one in a timer that has
-//   neither ended nor changed a waiting one. What the script has taken away together with its files stays, too.
+// - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
+//   ended nor changed a waiting one. What the script has taken away together with its files comes back with them.
 // - What a script has sent goes on, also when it then moves or removes that.
 // - A file or folder goes on as it is when the call ends. When the script has emptied a folder, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
@@ -91,7 +91,8 @@ public:
     void accept() { m_changes.clear(); }
 
     // Undoes the changes, the latest first: a script may have put one job into another. With a path only those of the file that
-    // lies there, or lay there before, and of what is in it or around it. Returns what was undone, with the places now.
+    // lies there, or lay there before, and all that have a path in common with these. Returns what was undone, with the places
+    // now.
     QList<FileChange> putBack(const QString &file = {});
 
     // The names of the notes of changes that could not be undone, because a share was away for instance.
@@ -103,11 +104,14 @@ public:
                              const std::pair<QString, QString> &movedData = {});
 
 private:
+    QList<FileChange> takeChangesAround(const QString &file);
+
     const QString m_folder;
 
     // What the names of its notes begin with.
     const QString m_name;
     QList<FileChange> m_changes;
+    int m_notes = 0;
 
     // What earlier calls could not undo. Read when it is first needed, and again after a failure.
     std::optional<QList<FileChange>> m_unfinished;
