@@ -389,17 +389,18 @@ TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
 
 TEST(CopiedPages, HoldNoAnswersOfOtherPages)
 {
-    // The field 22 has a widget on each page, 23 and 24 are on the second one alone.
+    // The field 22 has a widget on each page. 23, 24 and the note 26 are on the second one alone.
     auto objects = makePages(2, "", "/AcroForm << /Fields [ 20 0 R 22 0 R 23 0 R ] >>");
     objects[10] = "<< /Type /Page /Parent 2 0 R /Annots [ 20 0 R 21 0 R ] >>";
-    objects[11] = "<< /Type /Page /Parent 2 0 R /Annots [ 24 0 R 25 0 R ] >>";
+    objects[11] = "<< /Type /Page /Parent 2 0 R /Annots [ 24 0 R 25 0 R 26 0 R ] >>";
     objects[20] = "<< /Subtype /Widget /FT /Btn /T (reset) /A << /S /ResetForm /Fields [ 22 0 R 23 0 R 24 0 R (name) ] "
-                  "/Next << /S /Hide /T 24 0 R >> >> >>";
+                  "/Next << /S /Hide /T [ 24 0 R 26 0 R ] >> >> >>";
     objects[21] = "<< /Subtype /Widget /Parent 22 0 R >>";
     objects[22] = "<< /FT /Tx /T (shared) /V (Anna) /Kids [ 21 0 R 25 0 R ] >>";
     objects[23] = "<< /T (group) /V (secret) /Kids [ 24 0 R ] >>";
     objects[24] = "<< /Subtype /Widget /FT /Tx /T (other) /V (secret) /Parent 23 0 R >>";
     objects[25] = "<< /Subtype /Widget /Parent 22 0 R >>";
+    objects[26] = "<< /Subtype /FreeText /Rect [ 0 0 9 9 ] /Contents (secret) >>";
     const TemporaryFolder folder;
     GODocument source(folder.Write("in.pdf", makeFile(objects)));
     GODocument target;
@@ -411,7 +412,7 @@ TEST(CopiedPages, HoldNoAnswersOfOtherPages)
     EXPECT_TRUE(reset.Get(0).IsSame(annotations.GetDict(1).Get(kNameParent)));
     EXPECT_EQ(reset.GetDict(0).GetString(kNameV).GetBytes(), "Anna");
     EXPECT_EQ(reset.GetString(1).GetBytes(), "name");
-    EXPECT_FALSE(action.GetDict(kNameNext).HasKey(kNameT));
+    EXPECT_EQ(action.GetDict(kNameNext).GetArray(kNameT).GetCount(), 0);
 }
 
 TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)

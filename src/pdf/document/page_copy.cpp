@@ -23,12 +23,12 @@ public:
     {
     }
 
-    // Call it for each page before anything of them is copied: other fields are left out.
-    void AdmitFields(const GADict &page)
+    // Call it for each page before anything of them is copied: other fields and annotations are left out.
+    void AdmitEntries(const GADict &page)
     {
         for (const GADict &annotation : GetDicts(page.Get(kNameAnnots))) {
             std::optional<GADict> field = annotation;
-            while (field && field->IsIndirect() && admittedFields_.insert(field->GetObjectNumber()).second)
+            while (field && field->IsIndirect() && admittedEntries_.insert(field->GetObjectNumber()).second)
                 field = field->FindDict(kNameParent);
         }
     }
@@ -49,7 +49,7 @@ private:
         if (!hasLayers_ && key == kNameType && (value == kNameOCG || value == kNameOCMD))
             return GACopy::Skip;
         const bool isForeign =
-            value.IsIndirect() && value.IsDict() && (IsForeign(GADict(value)) || IsForeignField(GADict(value)));
+            value.IsIndirect() && value.IsDict() && (IsForeign(GADict(value)) || IsForeignEntry(GADict(value)));
         return isForeign ? GACopy::Skip : GACopy::Deep;
     }
 
@@ -83,12 +83,13 @@ private:
         return type.IsNull() && source_.GetPageIndex(dict) >= 0;
     }
 
-    // A button leads to the fields that it resets, sends or hides. Those of other pages hold somebody else's answers.
-    bool IsForeignField(const GADict &dict) const
+    // A button leads to the fields that it resets, sends or hides, and a comment to the one that it answers. Those of other pages
+    // hold what somebody else has written.
+    bool IsForeignEntry(const GADict &dict) const
     {
         const bool isNamedInTree = FindString(dict, kNameT) && (dict.HasKey(kNameKids) || dict.HasKey(kNameParent));
-        const bool isField = isNamedInTree || dict.HasKey(kNameFT) || dict.Get(kNameSubtype) == kNameWidget;
-        return isField && !admittedFields_.contains(dict.GetObjectNumber());
+        const bool isAnnotation = dict.HasKey(kNameSubtype) && dict.HasKey(kNameRect);
+        return (isNamedInTree || dict.HasKey(kNameFT) || isAnnotation) && !admittedEntries_.contains(dict.GetObjectNumber());
     }
 
     // A resource may have the same name as the key of a destination.
@@ -104,7 +105,7 @@ private:
     GADoc target_;
     const GOUsedNames usedNames_;
     bool hasLayers_;
-    std::unordered_set<std::uint32_t> admittedFields_;
+    std::unordered_set<std::uint32_t> admittedEntries_;
 };
 
 class PageCopier
@@ -148,7 +149,7 @@ void PageCopier::Run(int first, int count, int index)
     first_ = first;
     place_ = index;
     for (int i = 0; i < count; ++i)
-        strategy_.AdmitFields(source_.GetPage(first + i).GetDictionary());
+        strategy_.AdmitEntries(source_.GetPage(first + i).GetDictionary());
     for (int i = 0; i < count; ++i) {
         copies_.push_back(target_.InsertPage(index + i, {}).GetDictionary());
         strategy_.RecordCopy(source_.GetPage(FindSourcePage(first + i)).GetDictionary(), copies_.back());
