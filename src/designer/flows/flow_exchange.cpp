@@ -9,6 +9,7 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/exported_file.h"
 #include "designer/widgets/new_password_dialog.h"
 #include "designer/widgets/warning_message_dialog.h"
 #include "designer/wizard/flow_package.h"
@@ -35,7 +36,8 @@ namespace Pictora {
 namespace {
 
 constexpr int pauseBetweenLocks = 10;
-constexpr mode_t readableByAll = S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
+constexpr QFile::Permissions readableByAll = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
+constexpr mode_t openToAll = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;
 
 QString packageFilter()
 {
@@ -65,20 +67,18 @@ SharedFolder makeSharedFolder(mode_t rights, ZECore::FileAutoCleaner &places)
     return made;
 }
 
-// The folder is closed until the copy has its rights. The copy of a link would be a link, too: its rights would go to the file of
-// this user, and the server would not follow it.
+// The folder is closed until the copy is complete. A script of the server may still have put one of its own there, in which the
+// name of the copy leads to a file of this user. So the copy gets its rights before it gets its name.
 QString copyForServer(const QString &package, ZECore::FileAutoCleaner &places)
 {
     const bool isOurServer = QFileInfo(serverTemporaryFolder()).ownerId() == ::geteuid();
     if (isOurServer)
         return package;
     const SharedFolder shared = makeSharedFolder(S_IRWXU, places);
-    const QString name = QFileInfo(package).fileName();
-    const QString copy = shared.path + u'/' + name;
-    const bool isReadable = shared.folder.isOpen() &&
-                            ZECore::FileHandler::copy(ZECore::FileHandler::canonicalPath(package), copy) &&
-                            ::fchmodat(shared.folder.number(), QFile::encodeName(name), readableByAll, 0) == 0 &&
-                            shared.folder.setRights(readableByAll | S_IXUSR | S_IXGRP | S_IXOTH);
+    const QString copy = shared.path + u'/' + QFileInfo(package).fileName();
+    const auto content = ZECore::FileHandler::readFile(package);
+    const bool isReadable = shared.folder.isOpen() && content && GuiLib::writeExport(copy, *content, readableByAll).isEmpty() &&
+                            shared.folder.setRights(openToAll);
     return isReadable ? copy : package;
 }
 

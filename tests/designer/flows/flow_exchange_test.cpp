@@ -27,6 +27,9 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include <cstdio>
+#include <fcntl.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -102,6 +105,39 @@ TEST(FlowExchange, AServerOfAnotherUserGetsACopyOfThePackageBehindALink)
     flows.finish(flows.exchange().importFlows({link}));
     EXPECT_EQ(flows.designer.core().workspace().flows.flows().size(), 3);
     EXPECT_EQ(QFile::permissions(package), rights);
+}
+
+TEST(FlowExchange, AScriptOfTheServerCannotOpenOurFilesToOthers)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can give a folder to another user";
+    Exchange flows;
+    serverSettings()->setValue("SettingsFolder", flows.folder.filePath(u"settings"_s));
+    const QDir temporary(flows.folder.filePath(u"temp"_s));
+    ASSERT_TRUE(temporary.mkpath(u"."_s) && ::chown(QFile::encodeName(temporary.path()), 65534, 65534) == 0);
+    const QString package = flows.folder.filePath(u"A.sflow"_s);
+    QFile ours(flows.folder.filePath(u"ours"_s));
+    ASSERT_TRUE(ours.open(QIODevice::WriteOnly, QFile::ReadOwner));
+    flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s)}, package));
+
+    // It puts a link in the place of each package that is handed to the server, as soon as that has its name.
+    std::jthread script([&](const std::stop_token &stop) {
+        QSet<QString> seen;
+        while (!stop.stop_requested())
+            for (const QString &place : temporary.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+                if (seen.contains(place))
+                    continue;
+                seen.insert(place);
+                const QByteArray copy = QFile::encodeName(temporary.filePath(place + u"/A.sflow"_s));
+                const QByteArray link = copy + ".link";
+                (void)::symlink(QFile::encodeName(ours.fileName()), link);
+                while (::renameat2(AT_FDCWD, link, AT_FDCWD, copy, RENAME_EXCHANGE) != 0 && !stop.stop_requested()) {
+                }
+            }
+    });
+    constexpr int tries = 20;
+    flows.finish(flows.exchange().importFlows(QStringList(tries, package)));
+    EXPECT_EQ(ours.permissions() & (QFile::ReadGroup | QFile::ReadOther), QFile::Permissions());
 }
 
 TEST(FlowExchange, PackagesDifferInMoreThanTheCaseOfTheirNames)
