@@ -156,7 +156,7 @@ bool isCutOff(GMimeMessage *message, const QString &path, const MailParts &parts
 
 } // namespace
 
-QString takeMailApart(const QString &path, const QString &folder, MailContent &mail)
+QString takeMailApart(const QString &path, const QString &folder, qint64 mostFiles, MailContent &mail)
 {
     const Owned<GMimeMessage> message = readMessage(path);
     if (!message || !hasHeaders(message.get()))
@@ -167,6 +167,9 @@ QString takeMailApart(const QString &path, const QString &folder, MailContent &m
         return u"The parts of mail '%1' can't be told apart"_s.arg(mail.data.subject);
     if (isCutOff(message.get(), path, parts))
         return u"The mail '%1' is cut off, and its last file is not whole"_s.arg(mail.data.subject);
+    if (qint64(parts.files.size()) > mostFiles)
+        return u"There is not enough free disk space for the %1 files in the mail '%2'"_s.arg(QString::number(parts.files.size()),
+                                                                                              mail.data.subject);
     mail.data.text = parts.text;
     Folder names(folder);
     for (const FileInMail &part : parts.files) {

@@ -17,8 +17,8 @@ using namespace Qt::StringLiterals;
 namespace {
 
 constexpr char usage[] = R"(Reads files for the server.
-  NevaroFileReader mail FILE FOLDER RESULT [japanese]
-      writes what the mail brings into the folder, and the rest to the file RESULT
+  NevaroFileReader mail FILE FOLDER RESULT MOST [japanese]
+      writes what the mail brings into the folder, no more than MOST files, and the rest to the file RESULT
   NevaroFileReader picture FILE EDGE
       prints what the picture measures and its thumbnail, whose longer edge has so many pixels
 )";
@@ -29,12 +29,12 @@ constexpr rlim_t stackSize = 100 << 20;
 // Returns what went wrong.
 QString readMail(const QStringList &arguments)
 {
-    enum Argument { Mail = 2, Folder, Result, Environment, Count };
+    enum Argument { Mail = 2, Folder, Result, MostFiles, Environment, Count };
     if (arguments.size() < Environment || arguments.size() > Count)
         return u"Wrong arguments"_s;
     ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(arguments.value(Environment) == u"japanese");
     ZECore::MailContent mail;
-    const QString problem = takeMailApart(arguments[Mail], arguments[Folder], mail);
+    const QString problem = takeMailApart(arguments[Mail], arguments[Folder], arguments[MostFiles].toLongLong(), mail);
     if (!problem.isEmpty())
         return problem;
     QFile file(arguments[Result]);

@@ -6,6 +6,9 @@
 
 namespace ZECore {
 
+// What a file or folder takes of its disk, however little it holds.
+inline constexpr qint64 bytesOfEntry = 4096;
+
 // The space for what others send (downloads, mails, uploads and archives) and for jobs that are copied or packed. The server
 // stops its flows when the disk with its data has less free space than a limit, so all of these leave more than that free.
 //

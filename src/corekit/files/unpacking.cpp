@@ -36,9 +36,6 @@ namespace {
 
 constexpr size_t readBlockSize = 1 << 20;
 
-// A folder or an empty file takes space, too.
-constexpr qint64 bytesOfEntry = 4096;
-
 // What the archive library answers about content that it can't make out: it is damaged, or packed by a method that the library
 // lacks.
 constexpr int unknownFormat = EILSEQ;

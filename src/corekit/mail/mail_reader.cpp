@@ -33,18 +33,20 @@ static QString describeFailure(const platform::RunResult &result)
 
 std::optional<MailContent> readMail(const QString &path, const QString &folder, MailProblem &problem, std::stop_token stop)
 {
-    // The files in a mail are smaller than the mail itself.
+    // The files in a mail hold less than the mail itself. But a small one may bring a hundred thousand of them, each with a
+    // companion.
     DiskRoom room(folder);
     if (!room.reserve(QFileInfo(path).size())) {
         problem = {.text = u"There is not enough free disk space"_s, .lacksRoom = true};
         return std::nullopt;
     }
+    const qint64 mostFiles = DiskRoom::in(folder) / (2 * bytesOfEntry);
     QTemporaryFile answer(folder + u".XXXXXX"_s); // Beside the folder, where a killed server's files are removed.
     if (!answer.open()) {
         problem = {answer.errorString()};
         return std::nullopt;
     }
-    QStringList arguments{u"mail"_s, path, folder, answer.fileName()};
+    QStringList arguments{u"mail"_s, path, folder, answer.fileName(), QString::number(mostFiles)};
     if (EncodeEnvironment::runningInJapaneseEnvironment())
         arguments << u"japanese"_s;
     const platform::RunResult result =

@@ -1,5 +1,6 @@
 #include "corekit/mail/mail_reader.h"
 #include "corekit/text/name_text.h"
+#include "platform/process.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -291,4 +292,17 @@ TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
     EXPECT_FALSE(readMail("/no/such/mail", m_folder.path(), m_problem));
     writeFile(m_folder.filePath("mail"), cut);
     EXPECT_FALSE(readMail(m_folder.filePath("mail"), "/no/such/folder", m_problem));
+}
+
+TEST_F(MailReader, TakesNoMoreFilesThanTheDiskHasRoomFor)
+{
+    const QString mail = m_folder.filePath(u"mail"_s);
+    writeFile(mail, "Subject: Job\n" + together("mixed", {file("a.pdf"), file("b.pdf")}));
+    const auto isTaken = [&](const QString &mostFiles) {
+        const QStringList arguments{u"mail"_s, mail, m_folder.path(), m_folder.filePath(u"answer"_s), mostFiles};
+        return platform::runOwnProgram(u"NevaroFileReader"_s, arguments).exitCode == 0;
+    };
+    EXPECT_FALSE(isTaken(u"1"_s));
+    EXPECT_FALSE(QFile::exists(m_folder.filePath(u"a.pdf"_s)));
+    EXPECT_TRUE(isTaken(u"2"_s));
 }
