@@ -143,7 +143,7 @@ void FilesStreamer::fail(const QString &reason)
         m_error = reason;
 }
 
-FilesStreamerW::FilesStreamerW(const QString &intoFolder) : m_folder(intoFolder)
+FilesStreamerW::FilesStreamerW(const QString &intoFolder) : m_folder(intoFolder), m_room(intoFolder)
 {
     if (!QFileInfo(m_folder).isDir())
         fail(u"Folder '%1' does not exist"_s.arg(m_folder));
@@ -262,6 +262,10 @@ void FilesStreamerW::beginEntry(quint64 size)
     const QString path = localPath(m_name);
     if (path.isEmpty())
         return;
+    if (!m_room.take(bytesOfEntry)) {
+        fail(u"There is not enough free disk space"_s);
+        return;
+    }
     m_awaited = Awaited::Kind;
     if (!m_isFile) {
         if (size != 0 || !QDir().mkdir(path))

@@ -3,6 +3,8 @@
 // are left out.
 #pragma once
 
+#include "corekit/files/disk_room.h"
+
 #include <QFile>
 #include <QString>
 #include <QStringList>
@@ -86,6 +88,9 @@ private:
     void fail(const QString &reason);
 
     const QString m_folder;
+
+    // For the entries themselves. The caller sees to the bytes of the stream.
+    ZECore::DiskRoom m_room;
     Awaited m_awaited = Awaited::Mark;
 
     // The awaited part of a header, as far as it has come.

@@ -1,4 +1,5 @@
 #include "server/remote_service/files_streamer.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -79,4 +80,14 @@ TEST(FilesStreamer, HostileAndBrokenStreamsEndTheWork)
         EXPECT_FALSE(writer.isOk()) << stream.toHex().constData();
         EXPECT_FALSE(QFile::exists(dir.filePath("out")));
     }
+}
+
+TEST(FilesStreamer, EmptyFilesNeedRoomToo)
+{
+    const QTemporaryDir dir;
+    const DiskShortage shortage;
+    FilesStreamerW writer(dir.path());
+    const QByteArray stream = "ZEFILES1" + entry(2, "a");
+    writer.addData(stream.constData(), stream.size());
+    EXPECT_FALSE(writer.isOk());
 }
