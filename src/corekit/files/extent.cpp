@@ -1,5 +1,6 @@
 #include "corekit/files/extent.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/folder_listing.h"
 
 #include <algorithm>
@@ -117,6 +118,11 @@ std::optional<Extent> Extent::of(const QByteArray &path)
         return std::nullopt;
     Extent extent{.modified = nanosecondsOf(status.st_mtim), .isFolder = S_ISDIR(status.st_mode)};
     return addToExtent(extent, AT_FDCWD, path, status) ? std::optional(extent) : std::nullopt;
+}
+
+qint64 Extent::space() const
+{
+    return bytes + entries * bytesOfEntry;
 }
 
 bool Extent::hasGrownSince(const Extent &earlier) const

@@ -30,6 +30,9 @@ struct Extent
     // file managers leave in a folder that they show.
     bool hasGrownSince(const Extent &earlier) const;
 
+    // What a copy takes of its disk.
+    qint64 space() const;
+
     QDateTime modifiedAt() const { return QDateTime::fromMSecsSinceEpoch(modified / 1'000'000); }
     QDateTime changedAt() const { return QDateTime::fromMSecsSinceEpoch(changed / 1'000'000); }
 

@@ -280,8 +280,8 @@ bool TreeCopy::hasRoom(int target)
 {
     if (m_hasRoom)
         return true;
-    const qint64 bytes = Extent::of(m_source).value_or(Extent()).bytes;
-    m_hasRoom = m_room ? m_room->reserve(bytes) : bytes <= freeSpaceFor(target);
+    const Extent extent = Extent::of(m_source).value_or(Extent());
+    m_hasRoom = m_room ? m_room->reserve(extent.space()) : extent.bytes <= freeSpaceFor(target);
     errno = ENOSPC;
     return m_hasRoom;
 }

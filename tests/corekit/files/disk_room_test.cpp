@@ -1,4 +1,5 @@
 #include "corekit/files/tree_copy.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -35,4 +36,13 @@ TEST(DiskRooms, WhoBeginsHasRoomForAllOfIt)
     ASSERT_TRUE(QFile::resize(film, 1000));
     EXPECT_TRUE(copies());
     DiskRoom::keepFree(keptFree);
+}
+
+TEST(DiskRooms, EmptyFilesNeedRoomToo)
+{
+    const QTemporaryDir dir;
+    const QTemporaryDir otherDisk("/dev/shm/nevaro-XXXXXX");
+    writeFile(otherDisk.filePath("job/empty"), "");
+    const DiskShortage shortage;
+    EXPECT_FALSE(TreeCopy(TreeCopy::Leaves::RoomForFlows).copy(otherDisk.filePath("job"), dir.filePath("copy")));
 }
