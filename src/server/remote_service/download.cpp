@@ -2,6 +2,7 @@
 
 #include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 
 #include <limits>
@@ -90,8 +91,8 @@ bool Download::wouldArriveEmpty(const QString &path) const
 
 bool Download::reserve(DiskRoom &room, const QString &path) const
 {
-    const qint64 bytes = FileHandler::getByteCount(path);
-    if (bytes <= largestDownload && room.reserve(bytes))
+    const Extent extent = Extent::of(QFile::encodeName(path)).value_or(Extent());
+    if (extent.bytes <= largestDownload && room.reserve(extent.space()))
         return true;
     reportFailure(u"'%1' is too large, or there is not enough free disk space for a copy"_s.arg(path));
     return false;

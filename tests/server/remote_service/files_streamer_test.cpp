@@ -1,4 +1,7 @@
 #include "server/remote_service/files_streamer.h"
+
+#include "server/remote_service/download.h"
+#include "server/settings/settings_values.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
 
@@ -90,4 +93,14 @@ TEST(FilesStreamer, EmptyFilesNeedRoomToo)
     const QByteArray stream = "ZEFILES1" + entry(2, "a");
     writer.addData(stream.constData(), stream.size());
     EXPECT_FALSE(writer.isOk());
+}
+
+TEST(Download, ACopyOfEmptyFilesNeedsRoomToo)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("job/empty"), "");
+    SettingsValues settings;
+    settings.temp = dir.filePath("temp");
+    const DiskShortage shortage;
+    EXPECT_FALSE(Download(settings, {}).setStreamOfCopy(dir.filePath("job"), "copy"));
 }
