@@ -2,7 +2,7 @@
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/disk_room.h"
-#include "corekit/files/file_handler.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/unpacking.h"
 #include "corekit/log/log_interface.h"
@@ -33,7 +33,8 @@ ArchiveResult runUnpacker(const QString &archive, const QString &folder, const Q
     qint64 bytesSeen = 0;
     std::atomic<bool> lacksSpace = false;
     TimerThread watch(std::chrono::milliseconds(200), [&](std::stop_token) {
-        const qint64 bytes = FileHandler::getByteCount(folder);
+        const auto extent = Extent::of(QFile::encodeName(folder));
+        const qint64 bytes = extent ? extent->space() : bytesSeen;
         lacksSpace = lacksSpace || !room.take(std::max<qint64>(bytes - bytesSeen, 0));
         bytesSeen = bytes;
         if (limits.stop.stop_requested() || bytes > limits.bytes || lacksSpace)

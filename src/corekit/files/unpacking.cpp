@@ -271,7 +271,7 @@ std::optional<qint64> measureEntries(ArchiveFormat format, const QString &archiv
         const QString name = safeName(entry);
         if (!isPlain(entry) || files.contains(name) || --limits.entries < 0 || size < 0 || size > limits.bytes - bytes)
             break;
-        bytes += size;
+        bytes += size + bytesOfEntry;
         if (archive_entry_filetype(entry) == AE_IFREG)
             files.insert(name);
     }
