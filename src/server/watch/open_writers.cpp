@@ -32,11 +32,6 @@ bool isOwnItem(const QByteArray &name)
     return !JobName::getPrefix(text).isEmpty() || !StepWork::jobOfStaged(text).isEmpty();
 }
 
-bool liesAtOrBelow(const QByteArray &path, const QByteArray &folder)
-{
-    return path == folder || path.startsWith(folder + '/');
-}
-
 // Setting a file's time is reported like a write, but leaves its two times different.
 bool wasLastChangedByWriting(const QByteArray &path)
 {
@@ -166,9 +161,11 @@ QList<QByteArray> OpenWriters::addWatch(const QByteArray &path, Content content)
 void OpenWriters::removeWatches(const QByteArray &path)
 {
     const bool isThere = ::access(path, F_OK) == 0;
-    const auto isHeld = [&](const QByteArray &folder) {
-        const auto holdsIt = [&](const QByteArray &root) { return liesAtOrBelow(folder, root); };
-        return isThere && std::any_of(m_leasesOfRoot.keyBegin(), m_leasesOfRoot.keyEnd(), holdsIt);
+    // Goes up from the folder, for there may be thousands of leases.
+    const auto isHeld = [&](QByteArray folder) {
+        while (isThere && !folder.isEmpty() && !m_leasesOfRoot.contains(folder))
+            folder.truncate(folder.lastIndexOf('/'));
+        return isThere && !folder.isEmpty();
     };
     if (isHeld(path))
         return;
