@@ -51,6 +51,8 @@
 #include <QFileInfo>
 #include <QUuid>
 
+#include <malloc.h>
+
 using namespace Qt::StringLiterals;
 
 using namespace ZECore;
@@ -462,6 +464,8 @@ void OstrelServer::cleanUp(std::stop_token stop)
     m_remote.forgetJobs(cleanUpJobs(*values, m_flows, stop));
     purgeLog(*values);
     m_remoteService.checkCertificates();
+    // A busy day leaves free memory between blocks that are still in use, and the C library returns that only when asked.
+    ::malloc_trim(0);
     report(LogType::Info, u"Finished cleaning up internal job tickets and logs"_s);
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(*m_settings.values()));
 }
