@@ -278,7 +278,13 @@ TEST(IncrementalSave, LeavesNoHalfUpdate)
 TEST(LinearizedSave, SatisfiesQpdf)
 {
     const TemporaryFolder folder;
-    for (const std::string &book : {makeFile(makePages(1)), makeBook(1), makeBook(30), makeBook(3, "/PageMode /UseOutlines")}) {
+    // The second page has a colour space in common with its thumbnail.
+    auto colored = makePages(2);
+    colored[3] = "[/Indexed /DeviceRGB 1 <000000ffffff>]";
+    colored[4] = makeStream("/Width 1 /Height 1 /ColorSpace 3 0 R /BitsPerComponent 8", "x");
+    colored[11] = "<< /Type /Page /Parent 2 0 R /Resources << /ColorSpace << /C 3 0 R >> >> /Thumb 4 0 R >>";
+    for (const std::string &book :
+         {makeFile(makePages(1)), makeFile(colored), makeBook(1), makeBook(30), makeBook(3, "/PageMode /UseOutlines")}) {
         for (const std::string layout : layouts) {
             SCOPED_TRACE(layout);
             ASSERT_TRUE(qpdf(layout + quoted(folder.Write("book.pdf", book)) + quoted(folder / "made.pdf")));

@@ -117,6 +117,7 @@ private:
     struct Use
     {
         int pages = 0;
+        const GADict *lastPage = nullptr;
         int thumbnails = 0;
         bool byOutline = false;
         bool forOpening = false;
@@ -174,9 +175,14 @@ GALinearPlan LinearPlanner::Plan(std::span<const GAObject> objects)
 void LinearPlanner::FindUses()
 {
     for (const GADict &page : pages_) {
-        for (const GAObject &object : usedByPages_.emplace_back(collector_.Collect(page)))
+        for (const GAObject &object : usedByPages_.emplace_back(collector_.Collect(page))) {
             ++UseOf(object).pages;
-        for (const GAObject &object : usedByThumbnails_.emplace_back(collector_.Collect(page.Get(kNameThumb))))
+            UseOf(object).lastPage = &page;
+        }
+        Run &thumbnail = usedByThumbnails_.emplace_back(collector_.Collect(page.Get(kNameThumb)));
+        // What the page itself uses, too, lies with the page.
+        std::erase_if(thumbnail, [&](const GAObject &object) { return UseOf(object).lastPage == &page; });
+        for (const GAObject &object : thumbnail)
             ++UseOf(object).thumbnails;
     }
     NoteUses(document_.GetTrailer(), true);
