@@ -272,7 +272,11 @@ void FlowView::select(const QStringList &ids)
 
 void FlowView::reveal()
 {
-    if (m_scene)
+    if (!m_scene)
+        return;
+    if (m_selected.isEmpty())
+        m_scene->revealAny();
+    else
         m_scene->reveal(m_selected);
 }
 

@@ -100,7 +100,7 @@ public:
     // A selection holds either elements or connections.
     void select(const QStringList &ids);
 
-    // Scrolls to the selection, as after undo, redo and paste.
+    // Scrolls to the selection, or to the flow when nothing is selected, as after undo, redo and paste.
     void reveal();
 
     // True while a name is typed on the canvas, or something there follows the pointer. Another version would end that.

@@ -428,6 +428,12 @@ TEST(Canvas, WhatIsNewAndWhatIsOpenedIsSeen)
         const QPoint corner(added.getFieldAsInt(u"Xpos"_s), added.getFieldAsInt(u"Ypos"_s));
         EXPECT_TRUE(canvas.area.viewport()->rect().contains(canvas.area.mapFromScene(corner + QPoint(32, 32)))) << i;
     }
+    canvas.view.select({});
+    edits::addElement(canvas.view, u"Compress"_s, {2000, 1500});
+    canvas.view.reveal();
+    canvas.undo();
+    EXPECT_TRUE(canvas.area.viewport()->rect().contains(canvas.place(u"In"_s))) << "an empty canvas looks like a lost flow";
+
     FlowBuilder drawnElsewhere(u"Large"_s);
     drawnElsewhere.add(u"Folder"_s, {1500, 900}, {{u"Name"_s, u"In"_s}});
     FlowView large(drawnElsewhere.flow()->freeze(), {}, canvas.connection);
