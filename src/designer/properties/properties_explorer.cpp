@@ -48,6 +48,10 @@ public:
         QStyledItemDelegate::initStyleOption(option, index);
         if (option->text.startsWith(u'/'))
             option->textElideMode = Qt::ElideMiddle;
+        // A tick that can't be changed looks like that.
+        if (option->features.testFlag(QStyleOptionViewItem::HasCheckIndicator) &&
+            !index.flags().testFlag(Qt::ItemIsUserCheckable))
+            option->state.setFlag(QStyle::State_Enabled, false);
     }
     // The cell also covers the row's own tick box, which would else be seen beside that of the cell.
     void updateEditorGeometry(QWidget *cell, const QStyleOptionViewItem &option, const QModelIndex &) const override
