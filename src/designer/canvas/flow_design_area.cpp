@@ -317,11 +317,8 @@ FlowView *FlowDesignArea::selectedTile() const
     return scene() == m_tiles ? m_tiles->selectedFlow() : nullptr;
 }
 
-// Keys typed into a name are no shortcuts.
 bool FlowDesignArea::event(QEvent *event)
 {
-    if (event->type() == QEvent::ShortcutOverride && flowScene() && flowScene()->isNaming())
-        event->accept();
     const bool isDone = QGraphicsView::event(event);
     // The panes around the canvas find their sizes only after it is shown.
     if (event->type() == QEvent::Show)
@@ -417,8 +414,12 @@ void FlowDesignArea::focusInEvent(QFocusEvent *event)
 void FlowDesignArea::focusOutEvent(QFocusEvent *event)
 {
     QGraphicsView::focusOutEvent(event);
-    if (flowScene() && event->reason() != Qt::PopupFocusReason)
-        flowScene()->setActiveLook(false);
+    if (!flowScene() || event->reason() == Qt::PopupFocusReason)
+        return;
+    flowScene()->setActiveLook(false);
+    // The menu bar takes the keyboard after its menu has had it, and the scene forgets then who is to get it back.
+    if (flowScene()->isNaming())
+        flowScene()->leaveMode();
 }
 
 void FlowDesignArea::leaveEvent(QEvent *event)

@@ -250,9 +250,30 @@ TEST(Canvas, NamesAreEditedInPlace)
     EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
     canvas.click(name);
     canvas.click(name);
+    const auto isForTheName = [&](Qt::Key key, Qt::KeyboardModifiers modifiers) {
+        QKeyEvent event(QEvent::ShortcutOverride, key, modifiers);
+        event.ignore();
+        QApplication::sendEvent(&canvas.area, &event);
+        return event.isAccepted();
+    };
+    EXPECT_TRUE(isForTheName(Qt::Key_Delete, {}));
+    EXPECT_FALSE(isForTheName(Qt::Key_F5, Qt::ControlModifier)) << "whoever activates the flow has typed the name to its end";
     QTest::keyClicks(&canvas.area, u"Gone"_s);
     canvas.key(Qt::Key_Escape);
     EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
+}
+
+TEST(Canvas, ANameIsTakenWhenTheMenuBarKeepsTheKeyboard)
+{
+    Canvas canvas(threeFolders());
+    canvas.view.scene().editName(canvas.id(u"Other"_s));
+    QTest::keyClicks(&canvas.area, u"Proofs"_s);
+    for (const Qt::FocusReason reason : {Qt::PopupFocusReason, Qt::MenuBarFocusReason}) {
+        EXPECT_TRUE(canvas.view.scene().isNaming());
+        QFocusEvent event(QEvent::FocusOut, reason);
+        QApplication::sendEvent(&canvas.area, &event);
+    }
+    EXPECT_FALSE(canvas.find(u"Proofs"_s).isNull());
 }
 
 TEST(Canvas, ANameIsGivenUpWhenTheFlowChangesUnderIt)
