@@ -805,7 +805,7 @@ TEST_F(JobOutcomes, APageThatATimerHasFetchedForAWaitingJobIsNotLostWhenThatCome
     }
 }
 
-// It lies only in the temporary folder of the job that is tried again.
+// It lies only in the temporary folder of the job that is tried again. What a timer takes comes back.
 TEST_F(JobOutcomes, WhatWasPutIntoTheSetOfAWaitingJobIsKeptWhenThatIsTriedAgain)
 {
     const QString problems = path("problems/") + flow->getFolderName();
@@ -820,7 +820,8 @@ TEST_F(JobOutcomes, WhatWasPutIntoTheSetOfAWaitingJobIsKeptWhenThatIsTriedAgain)
     const QString found = write("elsewhere/b.txt", "B");
     manager->held.push_back(FileManager::instance().claim(set));
     fireTimer(copyInto + "File.copy('" + found + "', folder + '/b'); File.remove('" + found + "'); set.failProcess('busy')");
-    EXPECT_EQ(FileHandler::getFileList(problems).size(), 2);
+    EXPECT_EQ(files("elsewhere"), QStringList{"b.txt: B"});
+    EXPECT_EQ(FileHandler::getFileList(problems).size(), 1);
 }
 
 // Otherwise there would be one more problem job at each tick.
@@ -1125,6 +1126,26 @@ TEST_F(JobOutcomes, FilesThatATimerHasMovedSeveralTimesComeBackToWhereItHasFound
         for (const char *folder : {"found", "work", "archive"})
             QDir(path(folder)).removeRecursively();
     }
+}
+
+// The next tick makes the set without the bad one, and empties the folder first.
+TEST_F(JobOutcomes, ATimerBeginsAnewWhenOneOfItsWaitingJobsFails)
+{
+    for (const char *end : {"two.fail('no')", "two.failAndRetry('no')", "two.failProcess('no')"})
+        for (const char *begin :
+             {"File.move(one.getPath(), set + '/1')", "one.sendToNull(order)", "File.remove(one.getPath())"}) {
+            for (const char *name : {"1", "2"})
+                manager->held.push_back(FileManager::instance().claim(enter(name, name).getJobId()));
+            fireTimer("const [one, two] = [s.getJobs().at(0), s.getJobs().at(1)], set = '" + path("set") + "', order = '" +
+                      write("orders/a", "O") + "'; Dir.create(set); File.move(order, order + '.busy');" + begin + ';' + end);
+            const bool isRejected = files("problems/" + flow->getFolderName()) == QStringList{"2: 2"};
+            EXPECT_EQ(files("in"), isRejected ? QStringList{"1: 1"} : QStringList({"1: 1", "2: 2"})) << begin << ' ' << end;
+            EXPECT_EQ(isRejected, QString(end).contains(".fail(")) << begin << ' ' << end;
+            EXPECT_EQ(files("orders") + files("set"), QStringList{"a: O"}) << begin << ' ' << end;
+            for (const char *folder : {"in", "problems"})
+                QDir(path(folder)).removeRecursively();
+            QDir(root.path()).mkpath("in");
+        }
 }
 
 // Both orders name it, and the one that failed needs it again.
