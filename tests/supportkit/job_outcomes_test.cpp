@@ -73,7 +73,7 @@ protected:
 };
 
 // To the share with the folder "outside", for this thread.
-enum class Line { Whole, BreaksAtRename, Broken };
+enum class Line { Whole, BreaksAtRename, BreaksBeforeRename, Broken };
 thread_local Line line = Line::Whole;
 
 int giveNoAnswer()
@@ -87,8 +87,8 @@ int giveNoAnswer()
 // These take the place of the functions of the system's library.
 int renameat2(int from, const char *name, int to, const char *newName, unsigned flags) noexcept
 {
-    const int result = int(::syscall(SYS_renameat2, from, name, to, newName, flags));
-    if (line != Line::BreaksAtRename)
+    const int result = line == Line::BreaksBeforeRename ? -1 : int(::syscall(SYS_renameat2, from, name, to, newName, flags));
+    if (line != Line::BreaksAtRename && line != Line::BreaksBeforeRename)
         return result;
     line = Line::Broken;
     return giveNoAnswer();
@@ -805,7 +805,7 @@ TEST_F(JobOutcomes, APageThatATimerHasFetchedForAWaitingJobIsNotLostWhenThatCome
     }
 }
 
-// It lies only in the temporary folder of the job that is tried again. What a timer takes comes back.
+// It lies only in the temporary folder of the job that is tried again.
 TEST_F(JobOutcomes, WhatWasPutIntoTheSetOfAWaitingJobIsKeptWhenThatIsTriedAgain)
 {
     const QString problems = path("problems/") + flow->getFolderName();
@@ -820,8 +820,7 @@ TEST_F(JobOutcomes, WhatWasPutIntoTheSetOfAWaitingJobIsKeptWhenThatIsTriedAgain)
     const QString found = write("elsewhere/b.txt", "B");
     manager->held.push_back(FileManager::instance().claim(set));
     fireTimer(copyInto + "File.copy('" + found + "', folder + '/b'); File.remove('" + found + "'); set.failProcess('busy')");
-    EXPECT_EQ(files("elsewhere"), QStringList{"b.txt: B"});
-    EXPECT_EQ(FileHandler::getFileList(problems).size(), 1);
+    EXPECT_EQ(FileHandler::getFileList(problems).size(), 2);
 }
 
 // Otherwise there would be one more problem job at each tick.
@@ -1128,24 +1127,21 @@ TEST_F(JobOutcomes, FilesThatATimerHasMovedSeveralTimesComeBackToWhereItHasFound
     }
 }
 
-// The next tick makes the set without the bad one, and empties the folder first.
-TEST_F(JobOutcomes, ATimerBeginsAnewWhenOneOfItsWaitingJobsFails)
+// A share breaks just as the file is to move on. What a customer puts there later is not what has to come back.
+TEST_F(JobOutcomes, AFileThatCouldNotMoveOnComesBackFromWhereItIs)
 {
-    for (const char *end : {"two.fail('no')", "two.failAndRetry('no')", "two.failProcess('no')"})
-        for (const char *begin :
-             {"File.move(one.getPath(), set + '/1')", "one.sendToNull(order)", "File.remove(one.getPath())"}) {
-            for (const char *name : {"1", "2"})
-                manager->held.push_back(FileManager::instance().claim(enter(name, name).getJobId()));
-            fireTimer("const [one, two] = [s.getJobs().at(0), s.getJobs().at(1)], set = '" + path("set") + "', order = '" +
-                      write("orders/a", "O") + "'; Dir.create(set); File.move(order, order + '.busy');" + begin + ';' + end);
-            const bool isRejected = files("problems/" + flow->getFolderName()) == QStringList{"2: 2"};
-            EXPECT_EQ(files("in"), isRejected ? QStringList{"1: 1"} : QStringList({"1: 1", "2: 2"})) << begin << ' ' << end;
-            EXPECT_EQ(isRejected, QString(end).contains(".fail(")) << begin << ' ' << end;
-            EXPECT_EQ(files("orders") + files("set"), QStringList{"a: O"}) << begin << ' ' << end;
-            for (const char *folder : {"in", "problems"})
-                QDir(path(folder)).removeRecursively();
-            QDir(root.path()).mkpath("in");
-        }
+    const IJT job = enter("a.txt", "A");
+    for (const char *folder : {"outside", "found"})
+        ASSERT_TRUE(QDir(root.path()).mkpath(folder));
+    MovedFiles moved(manager->getMovedFilesFolder(), job.getJobId());
+    ASSERT_TRUE(moved.rename(job.getActiveFileName(), path("outside/a")));
+    line = Line::BreaksBeforeRename;
+    EXPECT_FALSE(moved.rename(path("outside/a"), path("found/b.txt")));
+    moved.putBack();
+    line = Line::Whole;
+    write("found/b.txt", "B");
+    MovedFiles::putBackNoted(manager->getMovedFilesFolder(), MovedFiles::unfinished);
+    EXPECT_EQ(files("in") + files("found"), QStringList({"a.txt: A", "b.txt: B"}));
 }
 
 // Both orders name it, and the one that failed needs it again.

@@ -180,16 +180,15 @@ struct CallEnd
     static bool hasEnded(const CallJob &job) { return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()); }
 
     // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
-    // other one. It may also have sent something else for a job, and the job's own file for another. And what it has moved is
-    // needed again: for the next try of the job that has arrived, or for the next tick, which goes on without one that has
-    // failed.
+    // other one. It may also have sent something else for a job, and the job's own file for another. And the next try of the one
+    // that has arrived needs all that the script has moved.
     bool isTiedToOthers(const CallJob &job) const
     {
         // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
             return false;
         return hasEnded(job) || m_files.concern(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
-               (m_files.areChanged() && (m_arrived ? job.hasArrived() : job.hasFailed()));
+               (job.hasArrived() && m_files.areChanged());
     }
 
     // True for a waiting job of which the script has sent, moved and removed nothing.
@@ -201,9 +200,9 @@ struct CallEnd
     // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
     static bool hasWork(const CallJob &job)
     {
-        if (job.hasFailed())
-            return true;
-        return job.isNew() ? !std::ranges::all_of(job.outputs, becomesDataset) : !isLeftAlone(job) || hasNewTicket(job);
+        if (job.isNew())
+            return job.hasFailed() || !std::ranges::all_of(job.outputs, becomesDataset);
+        return !isLeftAlone(job) || hasNewTicket(job);
     }
 
     static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
@@ -223,9 +222,7 @@ struct CallEnd
         // The next try sends all of it once more.
         const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
         const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isTied);
-        const auto failsAlone = [&](const CallJob *job) {
-            return job->hasFailed() && (!isWhole || (m_arrived && isLeftAlone(*job)));
-        };
+        const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
         for (auto next = std::ranges::find_if(jobs, failsAlone); next != jobs.end();
              next = std::ranges::find_if(jobs, failsAlone)) {
             CallJob &job = **next;

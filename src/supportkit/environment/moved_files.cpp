@@ -101,6 +101,13 @@ QList<FileChange> changesNotedIn(const QString &folder, const QString &names)
     return changes;
 }
 
+bool note(const FileChange &change)
+{
+    // No path can hold a zero.
+    const QByteArray text = QStringList{change.from, change.to, change.copy, change.identity}.join(QChar(0)).toUtf8();
+    return platform::replaceFile(change.note, text);
+}
+
 // The file can't come back now.
 void keepNote(const FileChange &change)
 {
@@ -161,24 +168,13 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
         m_unfinished = changesNotedIn(m_folder, unfinished);
     // Notes are read in the order of their names.
     const QString number = QString::number(m_notes++).rightJustified(6, u'0');
-    FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
-    // Scripts take one file after the other over the same path. What moves on at once has only one change, from its first place
-    // to the latest, so that each file can come back without the others.
-    const bool movesOn = !m_changes.isEmpty() && m_changes.last().to == from && m_changes.last().from != to;
-    if (movesOn) {
-        change.from = m_changes.last().from;
-        change.copy = copy.isEmpty() ? m_changes.last().copy : copy;
-    }
-    // No path can hold a zero.
-    const QByteArray text = QStringList{change.from, to, change.copy, change.identity}.join(QChar(0)).toUtf8();
-    const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
+    const FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
+    const bool isNoted = QDir().mkpath(m_folder) && note(change) && platform::flushFolder(m_folder);
     const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
     if (isNoted && (copy.isEmpty() || AppleDouble::copyBoth(from, copy)) && AppleDouble::moveBoth(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
-        if (movesOn)
-            (void)FileHandler::remove(m_changes.takeLast().note);
-        m_changes.append(change);
+        append(change);
         // What an earlier call had moved there is gone, or the name would not have been free. This one must not go back for it.
         for (const FileChange &earlier : std::as_const(*m_unfinished))
             if (earlier.to == to)
@@ -196,6 +192,24 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
         (void)FileHandler::remove(change.note);
     m_unfinished.reset();
     return false;
+}
+
+// Scripts take one file after the other over the same path. What moves on at once has only one change in the end, from its first
+// place to the latest, so that each file can come back without the others.
+void MovedFiles::append(const FileChange &change)
+{
+    if (!m_changes.isEmpty() && m_changes.last().to == change.from && m_changes.last().from != change.to) {
+        FileChange whole = m_changes.last();
+        whole.to = change.to;
+        whole.copy = change.copy.isEmpty() ? whole.copy : change.copy;
+        whole.note = change.note;
+        if (note(whole)) {
+            (void)FileHandler::remove(m_changes.last().note);
+            m_changes.last() = whole;
+            return;
+        }
+    }
+    m_changes.append(change);
 }
 
 bool MovedFiles::fetch(const QString &from, const QString &to)

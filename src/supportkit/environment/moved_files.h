@@ -48,8 +48,8 @@ bool isPartOfJob(const QString &path);
 // - When one of its jobs fails or is tried again, when a timer that has ended or changed a waiting job reports a problem of its
 //   element, or when the server ends, the files come back.
 // - While the job that has arrived is tried again, nothing of its call goes on: the next try sends it once more.
-// - But in a call for another job, a waiting one fails alone when the script has neither sent nor touched it. So does a new one
-//   in a timer that has not ended, changed or failed a waiting one. What was taken away with its files comes back with them.
+// - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
+//   ended nor changed a waiting one. What the script has taken away together with its files comes back with them.
 // - What a script has sent goes on, also when it then moves or removes that.
 // - A file or folder goes on as it is when the call ends. When the script has emptied a folder, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
@@ -104,6 +104,7 @@ public:
                              const std::pair<QString, QString> &movedData = {});
 
 private:
+    void append(const FileChange &change);
     QList<FileChange> takeChangesAround(const QString &file);
 
     const QString m_folder;
