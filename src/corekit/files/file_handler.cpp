@@ -4,6 +4,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
@@ -23,9 +24,11 @@
 
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <fcntl.h>
 #include <filesystem>
 #include <mutex>
+#include <string_view>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -380,9 +383,23 @@ bool FileHandler::moveToRecycleBin(const QString &path)
     // When the folder for the user's trash is missing, Qt makes a trash in the working folder and reports success.
     const QString userData = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
     const QString trash = userData + u"/Trash"_s;
-    return isRemovable(path) && QDir().mkpath(userData) &&
-           (QFileInfo(trash).isDir() || QDir().mkdir(trash, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner)) &&
-           QFile::moveToTrash(path);
+    if (!isRemovable(path) || !QDir().mkpath(userData) ||
+        (!QFileInfo(trash).isDir() && !QDir().mkdir(trash, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner)))
+        return false;
+    // The trash has a file beside each item that tells where it came from. If its name were too long, Qt would try again without
+    // end.
+    constexpr qsizetype longestName = NAME_MAX - std::string_view("-0000001.trashinfo").size();
+    const QFileInfo item(path);
+    const QString name = JobName::shortened(item.fileName(), longestName);
+    if (name == item.fileName())
+        return QFile::moveToTrash(path);
+    const QString shortPath = item.path() + u'/' + name;
+    if (!rename(path, shortPath))
+        return false;
+    if (QFile::moveToTrash(shortPath))
+        return true;
+    (void)rename(shortPath, path);
+    return false;
 }
 
 bool FileHandler::flush(const QString &path)

@@ -134,6 +134,25 @@ TEST(FileHandler, ALinkIsRemovedAndNotWhatItLeadsTo)
 }
 
 // Otherwise a folder to which somebody has added something would seem to be as it was, and be removed.
+TEST(FileHandler, TheTrashTakesTheLongestNames)
+{
+    const QTemporaryDir folder;
+    const QByteArray home = qgetenv("HOME");
+    const QByteArray userData = qgetenv("XDG_DATA_HOME");
+    const auto restore = qScopeGuard([&] {
+        qputenv("HOME", home);
+        qputenv("XDG_DATA_HOME", userData);
+    });
+    qputenv("HOME", folder.path().toUtf8());
+    qputenv("XDG_DATA_HOME", folder.path().toUtf8());
+    const QString path = folder.filePath("_0000017_" + QString(120, QChar(0xfc)) + ".pdf");
+    writeFile(path);
+    EXPECT_TRUE(FileHandler::moveToRecycleBin(path));
+    const QStringList trashed = QDir(folder.filePath("Trash/files")).entryList(QDir::Files);
+    ASSERT_EQ(trashed.size(), 1);
+    EXPECT_TRUE(trashed.first().startsWith(QString::fromUtf8("_0000017_üü")) && trashed.first().endsWith("ü.pdf"));
+}
+
 TEST(Extent, AFolderThatCannotBeOpenedNowHasNone)
 {
     const QTemporaryDir dir;
