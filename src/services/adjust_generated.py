@@ -55,6 +55,8 @@ def use_own_readers():
     replace(READERS, r"^(SOAP_FMAC3 .* SOAP_FMAC4 soap_in_)(int|LONG64|bool)\(", r"\1strict_\2(")
     # Some clients write members with a prefix. gSOAP ignores it only when the expected name begins with a colon.
     replace(READERS, r'(soap_in_\w+\(soap, ")(\w+")', r"\1:\2")
+    # A missing member counts as empty. If the WSDL asked for it, zeep would refuse to send back a record with an empty text.
+    replace(WSDL, r' minOccurs="1"', ' minOccurs="0"')
 
 
 # For services in RPC style, soapcpp2 writes message parts that refer to things which the WSDL does not declare. zeep then drops

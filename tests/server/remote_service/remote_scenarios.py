@@ -630,6 +630,9 @@ class TheWsdlIsUnderstood(Scenario):
         service = client.create_service(name, f"http://127.0.0.1:{PORT}")
         self.assertEqual(service.GetFlowName(FLOW), "Prepress")
         self.assertGreater(service.GetLogData09({"requestType": 2, "queryStr": ""}).totalNum, 0)
+        fields = service.GetSubmitPoints07([FLOW])[0].submitPoints[0].spData.metadata
+        self.assertIn(None, [field.mtfDataFormat for field in fields])
+        client.create_message(service, "SubmitFile08", metadata=fields)  # also takes back what is empty
         header = subprocess.run(["wsdl2h", "-o", "/dev/stdout", os.environ["QUILLON_WSDL"]], capture_output=True, text=True).stdout
         self.assertEqual(sum(line.startswith("int ") for line in header.splitlines()), 41)
 
