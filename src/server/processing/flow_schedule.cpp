@@ -129,6 +129,11 @@ void FlowSchedule::setFlowStarts(std::function<void(const QString &flowId)> flow
 
 bool FlowSchedule::startFlowById(const QString &id)
 {
+    return start(id, false);
+}
+
+bool FlowSchedule::start(const QString &id, bool isReactivation)
+{
     const FlowPtr flow = m_flows.getFlow(id);
     if (!flow) {
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
@@ -136,7 +141,11 @@ bool FlowSchedule::startFlowById(const QString &id)
     }
     const bool hasFitFolders = mayUseItsFolders(*flow);
     std::unique_lock oneByOne(m_startMutex);
-    const bool starts = hasFitFolders && mayStart(*flow) && m_flows.changeState(id, FlowState::Ready, FlowState::Starting);
+    const bool mayBegin = hasFitFolders && mayStart(*flow);
+    std::unique_lock lock(m_mutex);
+    const bool wasStopped = isReactivation && !m_recalled.contains(id);
+    const bool starts = mayBegin && !wasStopped && m_flows.changeState(id, FlowState::Ready, FlowState::Starting);
+    lock.unlock();
     oneByOne.unlock();
     if (!starts) {
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
@@ -468,7 +477,7 @@ bool FlowSchedule::reactivate(const Flow &flow)
         return false;
     }
     log_debug(u"Reactivating memorized flow: "_s + flow.getId(), "FlowSchedule::reactivateFlows");
-    return startFlowById(flow.getId());
+    return start(flow.getId(), true);
 }
 
 bool FlowSchedule::forgetRecalled(const QString &id)

@@ -77,6 +77,10 @@ private:
     bool hasDiskSpace() const;
     bool mayStart(const ZECore::Flow &) const;
     bool mayUseItsFolders(const ZECore::Flow &) const;
+
+    // A reactivation starts the flow only if nobody has stopped it until then.
+    bool start(const QString &id, bool isReactivation);
+
     bool scheduleStop(const ZECore::Flow &);
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);

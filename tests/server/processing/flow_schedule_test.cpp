@@ -21,6 +21,26 @@ namespace {
 
 const QString memoryKey = u"FlowsToReactivate"_s;
 
+// Does something once, when a flow is about to be reactivated.
+class ReactivationLog : public ILogInterface
+{
+public:
+    explicit ReactivationLog(std::function<void()> act) : m_act(std::move(act)) {}
+    QString moduleName() const override { return {}; }
+    LogMessage lastRecord() const override { return {}; }
+    void attach(std::shared_ptr<ILogInterface>) override {}
+
+protected:
+    void write(const LogMessage &record, LogWeight) override
+    {
+        if (m_act && record.text.startsWith(u"Reactivating"))
+            std::exchange(m_act, {})();
+    }
+
+private:
+    std::function<void()> m_act;
+};
+
 class Schedule : public testing::Test, protected IdleServer
 {
 protected:
@@ -158,6 +178,18 @@ TEST_F(Schedule, AFlowThatIsStoppedWhileItsFoldersAreCheckedDoesNotStart)
         schedule.stopFlowById(flow.getId());
         return FlowSchedule::Readiness::Ready;
     });
+    EXPECT_EQ(flows.getFlowState("1"), FlowState::Ready);
+}
+
+TEST_F(Schedule, AFlowThatIsStoppedJustBeforeItsReactivationDoesNotStart)
+{
+    submit("1");
+    memory()->setValue(memoryKey, "1");
+    schedule.recallFlows(false);
+    bool isStopped = false;
+    Logging::instance().attach(std::make_shared<ReactivationLog>([&] { isStopped = schedule.stopFlowById("1"); }));
+    schedule.reactivateFlows([](const Flow &) { return FlowSchedule::Readiness::Ready; });
+    EXPECT_TRUE(isStopped);
     EXPECT_EQ(flows.getFlowState("1"), FlowState::Ready);
 }
 
