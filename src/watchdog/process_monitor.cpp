@@ -14,6 +14,8 @@ constexpr auto timeToAcceptQuit = 10s;
 constexpr auto longestSilence = 60s;
 constexpr auto timeToFinishJobs = 5min;
 constexpr auto timeToTellWhatHangs = 5s;
+// After each failed start, the next one waits this much longer. The system may lack memory for a while.
+constexpr auto pauseAfterFailedStart = 5s;
 
 } // namespace
 
@@ -40,8 +42,8 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const 
         const bool wasAskedToQuit = program.state != State::Up && program.state != State::Down;
         if (program.wasAlive && !alive && !m_quitting && !wasAskedToQuit)
             orders.push_back({number, Action::ReportRestart});
-        program.wasAlive = alive;
         const std::optional<Action> order = alive ? whenAlive(program, now) : whenDead(program, now);
+        program.wasAlive = alive;
         if (order)
             orders.push_back({number, *order});
         if (order == Action::Forget || order == Action::LeaveRunning)
@@ -93,6 +95,9 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &pr
     const bool hadItsRun = !program.watched && program.state != State::Down;
     if (m_quitting || program.terminated || hadItsRun)
         return Action::Forget;
+    const bool hasFailedToStart = program.state == State::Up && !program.wasAlive;
+    if (hasFailedToStart && now - *program.lastPing < program.starts * pauseAfterFailedStart)
+        return std::nullopt;
     program.isCalled = false;
     const State before = std::exchange(program.state, State::Down);
     if (program.starts > m_rules.restarts)

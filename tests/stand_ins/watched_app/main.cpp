@@ -1,5 +1,5 @@
 // A server that does nothing but answer the watchdog. The files "starts" and "pings" below NEVARO_ROOT get its
-// process id for each; what "behaviour" there says is what it does: "crash" at once, "slow" to leave.
+// process id for each; what "behaviour" there says is what it does: "crash" at the first ping, "slow" to leave.
 #include "env/env_manager.h"
 #include "platform/installation.h"
 #include "platform/single_instance.h"
@@ -35,6 +35,8 @@ namespace krp {
 int KRP__Ping(soap *, int &)
 {
     noteProcessIn("pings");
+    if (behaviour() == "crash")
+        std::_Exit(1);
     return SOAP_OK;
 }
 
@@ -54,8 +56,6 @@ int main(int argc, char **argv)
     if (instance.isRunning())
         return 0;
     noteProcessIn("starts");
-    if (behaviour() == "crash")
-        return 1;
     SoapListener listener({.socket = platform::serviceSocket("krp"), .namespaces = krp::namespaces, .serve = krp::soap_serve});
     listener.start();
     return application.exec();
