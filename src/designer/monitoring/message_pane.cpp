@@ -176,10 +176,12 @@ void MessagePane::contextMenuEvent(QContextMenuEvent *event)
 {
     auto *menu = new QMenu(this);
     const QPoint place = event->globalPos();
-    if (m_table->header().rect().contains(m_table->header().mapFromGlobal(place))) {
+    // For a key, the place is too high by the height of the header.
+    const bool isByKey = event->reason() == QContextMenuEvent::Keyboard;
+    const auto isClicked = [&](const QWidget &part) { return !isByKey && part.rect().contains(part.mapFromGlobal(place)); };
+    if (isClicked(m_table->header())) {
         menu->addAction(tr("Reset column ordering"), &m_table->columns(), &FittedColumns::reset);
-    } else if (m_table->viewport()->rect().contains(m_table->viewport()->mapFromGlobal(place)) &&
-               m_table->currentIndex().isValid()) {
+    } else if (m_table->currentIndex().isValid() && (isClicked(*m_table->viewport()) || (isByKey && m_table->hasFocus()))) {
         menu->addAction(icon(u"copy"_s), tr("Copy text"), m_table, &MessageTable::copyRow);
         menu->addAction(tr("Copy this field"), m_table, &MessageTable::copyField);
     }

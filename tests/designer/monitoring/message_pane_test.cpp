@@ -7,10 +7,12 @@
 #include "designer/monitoring/message_model.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/menu_key.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDeadlineTimer>
@@ -18,6 +20,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTableView>
@@ -243,6 +246,21 @@ TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
     pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
     QTest::keySequence(pane.table(), QKeySequence::Copy);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), u"Two"_s);
+}
+
+TEST(MessagePane, TheMenuKeyOpensTheMenuOfTheFirstRow)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(1, u"One"_s));
+    ShownMessages pane(log.path());
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 1; }));
+    const GuiLib::MenuKey menuKey(qApp);
+    pane.table()->setFocus();
+    pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
+    QTest::keyClick(pane.table(), Qt::Key_F10, Qt::ShiftModifier);
+    const auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    ASSERT_TRUE(menu);
+    EXPECT_EQ(menu->actions().first()->text(), u"Copy text"_s);
 }
 
 TEST(MessagePane, KeepsTheMessageInSightUntilWidthsAreChosen)
