@@ -87,8 +87,6 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
 
     m_server->setContentsMargins(GuiLib::space(2), 0, GuiLib::space(3), 0);
     m_server->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    // The menu bar does not make room later, so it is reserved for the longest state.
-    m_server->setMinimumWidth(GuiLib::space(50));
     m_server->setObjectName(u"serverState"_s);
     menuBar()->setCornerWidget(m_server);
 
@@ -223,6 +221,7 @@ void WorkspaceWindow::showServer(const QString &state, bool isWell)
     // Aligns the text with the menu titles.
     m_server->setFixedHeight(menuBar()->actionGeometry(menuBar()->actions().first()).height());
     m_server->setText(u"<span style='color:%1'>●</span>&nbsp; %2"_s.arg(colour.name(), state.toHtmlEscaped()));
+    menuBar()->setCornerWidget(m_server); // makes room for the new text
 }
 
 bool WorkspaceWindow::isOpen(const QString &pane) const
