@@ -536,7 +536,9 @@ bool FtpManager::rename(const QString &from, const QString &to)
     const std::optional<bool> hasOldName = m_connection->cleanUp(beginning);
     if (hasOldName == true)
         m_connection->cleanUp(ftpCommand("RNTO", from)); // Until it has a new name, some servers admit nothing else.
-    return (hasOldName == false && (isFileExists(to) || isDirExists(to))) || m_connection->fail(reason);
+    if (hasOldName == false && (isFileExists(to) || isDirExists(to)))
+        return true;
+    return m_connection->fail(hasOldName ? reason : reason + u"; it may have arrived all the same"_s);
 }
 
 // When the connection broke while the file got another name, it may be gone already.

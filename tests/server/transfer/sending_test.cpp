@@ -500,6 +500,7 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
         return remote().size() == rules.size() + 3 && remote().filter(".part").isEmpty() && contentOf(half) == "ou" &&
                mails().size() == 1;
     }));
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("it may have arrived all the same"); }));
     m_server.kill();
     // The peer has fetched one, and somebody else has used its name.
     const QString theirs = m_remote.path() + '/' + rules.first() + "/also unconfirmed.pdf";
