@@ -49,6 +49,8 @@ std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &
 
 QStringList namesIn(const QString &folder, Names wanted)
 {
+    const bool areFoldersWanted = wanted == Names::OfFolders || wanted == Names::OfVisibleFolders;
+    const bool areHiddenWanted = wanted != Names::OfVisible && wanted != Names::OfVisibleFolders;
     QStringList names;
     std::error_code error;
     for (std::filesystem::directory_iterator next(diskPath(folder), error), end; !error && next != end; next.increment(error)) {
@@ -56,8 +58,8 @@ QStringList namesIn(const QString &folder, Names wanted)
         const QString name = QFile::decodeName(bytes);
         std::error_code unknownType;
         const bool isWanted = wanted == Names::OfAll || next->is_directory(unknownType) ||
-                              (wanted != Names::OfFolders && next->is_regular_file(unknownType));
-        const bool isHidden = wanted == Names::OfVisible && name.startsWith(u'.');
+                              (!areFoldersWanted && next->is_regular_file(unknownType));
+        const bool isHidden = !areHiddenWanted && name.startsWith(u'.');
         if (isWanted && !isHidden && QFile::encodeName(name) == bytes)
             names << name;
     }

@@ -38,7 +38,7 @@ FolderEntry entryAt(const QString &path);
 // All entries, hidden ones too, sorted by name. No list is returned when the folder cannot be read completely.
 std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &folder);
 
-enum class Names { OfAll, OfFilesAndFolders, OfVisible, OfFolders };
+enum class Names { OfAll, OfFilesAndFolders, OfVisible, OfFolders, OfVisibleFolders };
 
 // The names in this folder, sorted, but for those that are not UTF-8: no QString leads to these. Links that lead nowhere are no
 // files, and visible are the files and folders whose names begin with no dot.

@@ -41,9 +41,7 @@ void addSubfolders(const QString &folder, int levels, XmlNode &parent)
 {
     if (levels <= 0)
         return;
-    for (const QString &name : namesIn(folder, Names::OfFolders)) {
-        if (name.startsWith(u'.'))
-            continue;
+    for (const QString &name : namesIn(folder, Names::OfVisibleFolders)) {
         XmlNode item{.name = u"HierarchyItem"_s};
         item.setAttribute(u"Name"_s, name);
         addSubfolders(folder + u'/' + name, levels - 1, item);

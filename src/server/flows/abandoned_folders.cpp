@@ -1,6 +1,7 @@
 #include "server/flows/abandoned_folders.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_message.h"
 #include "server/flows/flow_folders.h"
@@ -8,7 +9,7 @@
 #include "server/flows/hidden_fields.h"
 #include "server/settings/settings_values.h"
 
-#include <QDirIterator>
+#include <QFileInfo>
 #include <QRegularExpression>
 #include <QSet>
 
@@ -20,13 +21,14 @@ namespace {
 // Another flow may take its jobs from a folder whose own flow or element has been removed.
 void removeFoldersOfNobody(const FlowRegistry &flows, const QString &root, const QSet<QString> &inUse)
 {
-    for (const QFileInfo &folder : QDir(root).entryInfoList(QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot)) {
-        if (inUse.contains(folder.fileName()) || flows.isFolderOfElement(folder.filePath()))
+    for (const QString &name : namesIn(root, Names::OfVisibleFolders)) {
+        const QString folder = root + '/' + name;
+        if (inUse.contains(name) || flows.isFolderOfElement(folder) || QFileInfo(folder).isSymLink())
             continue;
-        if (isMarkedForDeletion(folder.filePath()))
-            removeMarkedFolder(folder.filePath());
+        if (isMarkedForDeletion(folder))
+            removeMarkedFolder(folder);
         else
-            removeEmptyTree(folder.filePath());
+            removeEmptyTree(folder);
     }
 }
 
@@ -56,15 +58,16 @@ void noteNamedSets(const Flow &flow, QSet<QString> &named)
 // A tick that was killed has left what it had fetched, and only the same element's next tick would make jobs of that.
 void reportFilesOfRemovedTimers(const FlowRegistry &flows, const QString &root)
 {
-    for (const QFileInfo &folder : QDir(root + u"/files of timers"_s).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        const QStringList parts = folder.fileName().split(u'-'); // Such as "timer-<flow>-<element>".
+    const QString timers = root + u"/files of timers"_s;
+    for (const QString &name : namesIn(timers, Names::OfVisibleFolders)) {
+        const QString folder = timers + '/' + name;
+        const QStringList parts = name.split(u'-'); // Such as "timer-<flow>-<element>".
         const FlowPtr flow = flows.getFlow(parts.value(1));
         if (flow && !flow->getFlowObject(parts.value(2)).isNull())
             continue;
-        removeEmptyTree(folder.filePath());
-        if (QFileInfo::exists(folder.filePath()))
-            Logging::instance().log(LogType::Error, u"Files that the script has left behind stay in folder '%1'"_s,
-                                    folder.filePath());
+        removeEmptyTree(folder);
+        if (QFileInfo::exists(folder))
+            Logging::instance().log(LogType::Error, u"Files that the script has left behind stay in folder '%1'"_s, folder);
     }
 }
 
@@ -88,7 +91,7 @@ void removeAbandonedFolders(const FlowRegistry &flows, const SettingsValues &set
     if (flowFolders.isEmpty()) // The flow files may have been moved away for a while.
         return;
     static const QRegularExpression ours(u"^[0-9]+$"_s);
-    for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs).filter(ours))
+    for (const QString &set : namesIn(settings.propertySets, Names::OfVisibleFolders).filter(ours))
         if (!propertySets.contains(set) && !FileHandler::removeFolder(settings.propertySets + '/' + set))
             log_debug(u"Can't remove subfolder: "_s + set, "removeAbandonedFolders");
 }

@@ -436,9 +436,9 @@ void FlowFolders::removeUnused()
     for (const FlowObject &before : m_stored ? m_stored->getFlowObjects() : QList<FlowObject>())
         reportFilesLeftBy(before);
     for (const Kind &kind : kinds) {
-        const QDir root(base() + '/' + kind.folder);
-        for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-            const QString folder = root.filePath(name);
+        const QString root = base() + '/' + kind.folder;
+        for (const QString &name : namesIn(root, Names::OfVisibleFolders)) {
+            const QString folder = root + '/' + name;
             if (m_used.contains(folder))
                 continue;
             if (!m_isShared(folder))

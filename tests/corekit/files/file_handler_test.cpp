@@ -650,10 +650,11 @@ TEST(FolderListing, NamesThatAreNotUtf8HideNoOthers)
         std::ofstream(cafe + std::to_string(number));
     writeFile(dir.filePath("a.pdf"));
     writeFile(dir.filePath(".hidden"));
-    ASSERT_TRUE(QDir(dir.path()).mkdir("jobs") && QFile::link("nowhere", dir.filePath("lost")));
-    EXPECT_EQ(namesIn(dir.path(), Names::OfAll), QStringList({".hidden", "a.pdf", "jobs", "lost"}));
-    EXPECT_EQ(namesIn(dir.path(), Names::OfFilesAndFolders), QStringList({".hidden", "a.pdf", "jobs"}));
+    ASSERT_TRUE(QDir(dir.path()).mkdir("jobs") && QDir(dir.path()).mkdir(".old") && QFile::link("nowhere", dir.filePath("lost")));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfAll), QStringList({".hidden", ".old", "a.pdf", "jobs", "lost"}));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfFilesAndFolders), QStringList({".hidden", ".old", "a.pdf", "jobs"}));
     EXPECT_EQ(namesIn(dir.path(), Names::OfVisible), QStringList({"a.pdf", "jobs"}));
-    EXPECT_EQ(namesIn(dir.path(), Names::OfFolders), QStringList{"jobs"});
+    EXPECT_EQ(namesIn(dir.path(), Names::OfFolders), QStringList({".old", "jobs"}));
+    EXPECT_EQ(namesIn(dir.path(), Names::OfVisibleFolders), QStringList{"jobs"});
     EXPECT_TRUE(FileHandler::cleanupFolder(dir.path())); // QTemporaryDir can't.
 }
