@@ -22,7 +22,7 @@ TEST(Encoding, TextComesOutOfEveryEncoding)
         GConversion result;
     } cases[] = {
         {GEncoding::ASCII, "a\xE9", "a@", GConversion::Replaced},
-        {GEncoding::PDFDoc, "\xA0 \x8A\x87", "€ -÷", GConversion::Exact},
+        {GEncoding::PDFDoc, "\xA0 \x8A\x87", "€ −⁄", GConversion::Exact},
         {GEncoding::WinAnsi, "\x95\x81\x80", "••€", GConversion::Exact},
         {GEncoding::MacRoman, "\xDB\x8E", "\u00A4é", GConversion::Exact},
         {GEncoding::UTF16, "\xFF\xFE\x3D\xD8\x00\xDE"s, "😀", GConversion::Exact},
