@@ -304,6 +304,19 @@ TEST(Document, EncryptsAndDecryptsOnSaving)
     EXPECT_EQ(GADoc(open, "me").GetEncryptionKind(), GAEncryptionKind::AES);
 }
 
+TEST(Document, KeepsPlainTextsOfAnEncryptedFile)
+{
+    const GAStandardSecurityHandler security("", "boss", "id", {.algorithm = GAEncryptionSettings::Algorithm::AESWith128Bits});
+    for (const std::string text : {"", "Ask Anna", "/Helvetica-Bold 12 Tf 0 0 0 rg 14 TL"}) {
+        std::string bytes = text;
+        security.DecryptString(bytes, {4, 0});
+        EXPECT_EQ(bytes, text);
+        security.EncryptString(bytes, {4, 0});
+        security.DecryptString(bytes, {4, 0});
+        EXPECT_EQ(bytes, text);
+    }
+}
+
 TEST(Document, LeavesMetadataReadableOnlyWhereTheCipherCanSaySo)
 {
     using Settings = GAEncryptionSettings;

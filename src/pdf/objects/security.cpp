@@ -254,7 +254,12 @@ void GAStandardSecurityHandler::EncryptString(std::string &bytes, GAObjectID id)
 
 void GAStandardSecurityHandler::DecryptString(std::string &bytes, GAObjectID id) const
 {
-    bytes = NewStream(NewMemoryInStream(GBytes(std::move(bytes))), id, EffectiveMethod(strings_), false)
+    // Some programs add plain texts to an encrypted file. A text in AES is a vector and whole blocks, one of them at least.
+    constexpr std::size_t block = 16;
+    const Method method = EffectiveMethod(strings_);
+    if (method == Method::AES && (bytes.size() < 2 * block || bytes.size() % block != 0))
+        return;
+    bytes = NewStream(NewMemoryInStream(GBytes(std::move(bytes))), id, method, false)
                 ->ReadAll(std::numeric_limits<std::uint64_t>::max());
 }
 
