@@ -386,8 +386,7 @@ bool FileHandler::moveToRecycleBin(const QString &path)
     if (!isRemovable(path) || !QDir().mkpath(userData) ||
         (!QFileInfo(trash).isDir() && !QDir().mkdir(trash, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner)))
         return false;
-    // The trash has a file beside each item that tells where it came from. If its name were too long, Qt would try again without
-    // end.
+    // For each item, the trash has a file that tells where it came from. Where its name is too long, Qt tries again without end.
     constexpr qsizetype longestName = NAME_MAX - std::string_view("-0000001.trashinfo").size();
     const QFileInfo item(path);
     const QString name = JobName::shortened(item.fileName(), longestName);
@@ -398,7 +397,8 @@ bool FileHandler::moveToRecycleBin(const QString &path)
         return false;
     if (QFile::moveToTrash(shortPath))
         return true;
-    (void)rename(shortPath, path);
+    if (!rename(shortPath, path))
+        log_debug(u"Can't rename file: "_s + shortPath, "FileHandler");
     return false;
 }
 

@@ -133,7 +133,6 @@ TEST(FileHandler, ALinkIsRemovedAndNotWhatItLeadsTo)
     EXPECT_TRUE(QFile::exists(dir.filePath("outside/kept")));
 }
 
-// Otherwise a folder to which somebody has added something would seem to be as it was, and be removed.
 TEST(FileHandler, TheTrashTakesTheLongestNames)
 {
     const QTemporaryDir folder;
@@ -153,6 +152,7 @@ TEST(FileHandler, TheTrashTakesTheLongestNames)
     EXPECT_TRUE(trashed.first().startsWith(QString::fromUtf8("_0000017_üü")) && trashed.first().endsWith("ü.pdf"));
 }
 
+// Otherwise a folder to which somebody has added something would seem to be as it was, and be removed.
 TEST(Extent, AFolderThatCannotBeOpenedNowHasNone)
 {
     const QTemporaryDir dir;
