@@ -5,9 +5,11 @@
 #include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
+#include "designer/widgets/tones.h"
 
 #include <QClipboard>
 #include <QDir>
+#include <QFontMetrics>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QRegularExpression>
@@ -55,8 +57,9 @@ QString deleteQuestion(const QStringList &paths, bool areFolders)
     if (count > 1)
         return FileCommands::tr("Are you sure you want to delete the selected files?") + u"\n\n"_s +
                FileCommands::tr("%n files go to the trash.", nullptr, count);
-    // With its prefix, since another job may have the same name.
-    const QString name = QFileInfo(paths.first()).fileName();
+    // With its prefix, since another job may have the same name. Of a name without blanks, Qt would cut off the end.
+    const QFontMetrics metrics(QGuiApplication::font());
+    const QString name = metrics.elidedText(QFileInfo(paths.first()).fileName(), Qt::ElideMiddle, GuiLib::space(180));
     return areFolders ? FileCommands::tr("Are you sure you want to delete the %1 directory and all of its contents?").arg(name)
                       : FileCommands::tr("Are you sure you want to delete %1?").arg(name);
 }
