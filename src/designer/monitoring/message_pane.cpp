@@ -181,7 +181,7 @@ void MessagePane::contextMenuEvent(QContextMenuEvent *event)
     const auto isClicked = [&](const QWidget &part) { return !isByKey && part.rect().contains(part.mapFromGlobal(place)); };
     if (isClicked(m_table->header())) {
         menu->addAction(tr("Reset column ordering"), &m_table->columns(), &FittedColumns::reset);
-    } else if (m_table->currentIndex().isValid() && (isClicked(*m_table->viewport()) || (isByKey && m_table->hasFocus()))) {
+    } else if (m_table->currentIndex().isValid() && (isByKey || isClicked(*m_table->viewport()))) {
         menu->addAction(icon(u"copy"_s), tr("Copy text"), m_table, &MessageTable::copyRow);
         menu->addAction(tr("Copy this field"), m_table, &MessageTable::copyField);
     }

@@ -255,12 +255,11 @@ TEST(MessagePane, TheMenuKeyOpensTheMenuOfTheFirstRow)
     ShownMessages pane(log.path());
     ASSERT_TRUE(waitFor([&] { return pane.rows() == 1; }));
     const GuiLib::MenuKey menuKey(qApp);
-    pane.table()->setFocus();
     pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
     QTest::keyClick(pane.table(), Qt::Key_F10, Qt::ShiftModifier);
     const auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
     ASSERT_TRUE(menu);
-    EXPECT_EQ(menu->actions().first()->text(), u"Copy text"_s);
+    EXPECT_EQ(menu->actions().first()->text().remove(u'&'), u"Copy text"_s);
 }
 
 TEST(MessagePane, KeepsTheMessageInSightUntilWidthsAreChosen)
