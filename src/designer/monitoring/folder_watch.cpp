@@ -41,8 +41,10 @@ bool FolderWatch::watch(const QString &path)
     const FileIdentity found = identityOf(path);
     if (std::exchange(m_folders[path], found) != found)
         removePath(path);
-    addPath(folderAbove(path));
-    return addPath(path) || directories().contains(path);
+    // A folder that may not be read can't be watched either, and Qt would write a warning at each try.
+    const auto add = [this](const QString &folder) { return QFileInfo(folder).isReadable() && addPath(folder); };
+    add(folderAbove(path));
+    return add(path) || directories().contains(path);
 }
 
 void FolderWatch::forget(const QString &path)
