@@ -142,6 +142,14 @@ Writing probeWithLease(int file)
     return Writing::Unknown;
 }
 
+// In seconds: the disk of a share's server may know no parts of them, although the server tells some.
+qint64 modifiedOf(int folder, const char *name, int flags)
+{
+    struct statx status = {};
+    (void)::statx(folder, name, flags, STATX_MTIME, &status);
+    return status.stx_mtime.tv_sec;
+}
+
 bool flushFolderNow(const QString &folder)
 {
     const int file = ::open(QFile::encodeName(folder), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -301,14 +309,20 @@ Writing writingStateOf(const QByteArray &path)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
     // Somebody has it open and holds a lease on it. This has asked for the lease, so the next answer is exact.
-    if (file < 0 && errno == EWOULDBLOCK)
+    // Or he writes it on a share, and lets nobody else read it meanwhile.
+    if (file < 0 && (errno == EWOULDBLOCK || errno == EBUSY))
         return Writing::Open;
     // Nobody writes a link.
     if (file < 0)
         return errno == ELOOP ? Writing::Closed : Writing::Unknown;
     const Writing state = probeWithLease(file);
+    const bool isOnShare = leasesDependOnServer(file);
+    const qint64 told = isOnShare ? modifiedOf(file, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC) : 0;
     ::close(file);
-    return state;
+    // While a client writes a file, Samba tells everybody else the time at which he began. The true one comes only with the
+    // answer to a close, and the system keeps it for a moment.
+    const bool isWritten = isOnShare && modifiedOf(AT_FDCWD, path, AT_SYMLINK_NOFOLLOW | AT_STATX_DONT_SYNC) != told;
+    return isWritten ? Writing::Open : state;
 }
 
 int openDespiteLease(int folder, const QByteArray &name, int flags)

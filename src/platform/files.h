@@ -66,7 +66,8 @@ struct ItemMarks
 enum class Writing { Open, Closed, Unknown };
 
 // Whether some program has the file open for writing. The kernel tells that only of files on a local disk, and only to their
-// owner or to a process with CAP_LEASE. The path is the name as it is on disk, in any encoding.
+// owner or to a process with CAP_LEASE. Of files on shares, only some servers give away that one is being written. The path is
+// the name as it is on disk, in any encoding.
 [[nodiscard]] Writing writingStateOf(const QByteArray &path);
 
 // Opens a file that may be somebody else's, for reading unless the flags say otherwise. Its owner may hold a lease on it, and the
