@@ -291,7 +291,8 @@ bool KnownMounts::canReceive(const QString &path)
 QString KnownMounts::awayShareOf(const QString &folder)
 {
     const QString unmounted = unmountedShareOf(folder);
-    return unmounted.isEmpty() && !FileHandler::answers(folder) ? mountOf(folder).point : unmounted;
+    const bool isSilent = unmounted.isEmpty() && FileHandler::exists(folder) == std::nullopt;
+    return isSilent ? mountOf(folder).point : unmounted;
 }
 
 platform::Mount KnownMounts::mountOf(const QString &path)

@@ -78,6 +78,7 @@ TEST(FolderCheck, NothingIsGoneBecauseALineIsBrokenOrSomebodyElseHasLittleTime)
         GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
     EXPECT_EQ(FileHandler::exists(point + "/in"), true);
     EXPECT_EQ(FileHandler::exists(point + "/lost"), std::nullopt);
+    EXPECT_EQ(KnownMounts::awayShareOf(point + "/lost"), point) << "the dashboard would ask to create the folder again";
     share.reset();
 
     share.emplace(point);
