@@ -1106,6 +1106,62 @@ TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWentOverTheSamePath)
     EXPECT_EQ(files("elsewhere"), QStringList{"b: F"});
 }
 
+TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWasCopiedToTheSamePath)
+{
+    for (const char *name : {"elsewhere/a", "elsewhere/b", "elsewhere/c"})
+        write(name, "F");
+    fireTimer("const latest = '" + path("latest") +
+              "'; for (const name of ['a', 'b', 'c']) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
+              "' + name; File.remove(latest); File.copy(found, latest); made.sendToSingle(found); File.remove(found);"
+              "if (name == 'b') made.fail('no') }");
+    EXPECT_EQ(files("out"), (QStringList{"a: F", "c: F"}));
+    EXPECT_EQ(files("elsewhere"), QStringList{"b: F"});
+}
+
+// Otherwise the next tick would send the set without its first file.
+TEST_F(JobOutcomes, ASetThatATickHasArchivedAndFetchedStaysTogetherWhenItGoesWrong)
+{
+    for (const char *name : {"elsewhere/a", "elsewhere/b", "archive/earlier"})
+        write(name, "F");
+    fireTimer("const set = s.createNewJob().createPathWithName('set', true); for (const name of ['/a', '/b']) { const found = '" +
+              path("elsewhere") + "' + name; File.copy(found, '" + path("archive") + "' + name); File.move(found, set + name) }" +
+              "throw new Error('no')");
+    EXPECT_EQ(files("elsewhere"), QStringList());
+    EXPECT_EQ(FileHandler::getFileList(path("problems")).size(), 2);
+}
+
+// Otherwise only copies would be left of them, in a folder that the next tick empties, or sends with another order.
+TEST_F(JobOutcomes, FilesThatATimerHasCopiedAndRemovedComeBackWhenItsJobFails)
+{
+    const QString pack =
+        "for (const name of names) { Dir.create(set); File.copy(found + name, set + name); File.remove(found + name);";
+    const std::pair<QString, QStringList> cases[] = {
+        {pack + "send(name, set); Dir.remove(set) }", {}},
+        {pack + "File.move(set, archive + name); send(name, archive + name) }", {}},
+        {"File.copy(found, set); for (const name of names) { send(name, set + name); File.remove(found + name) }", {"2: 2"}},
+        {"for (const name of names) { File.copy(found + name, archive + name); File.move(found + name, '" + path("done") +
+             "'); File.remove('" + path("done") + "'); send(name, archive + name) }",
+         {"2: 2"}},
+        {"for (const name of names) { File.move(found + name, archive + 'busy'); File.copy(archive + 'busy', archive + name);"
+         "File.remove(archive + 'busy'); send(name, archive + name) }",
+         {"2: 2"}},
+    };
+    for (const auto &[script, sent] : cases) {
+        write("found/1", "1");
+        write("found/2", "2");
+        fireTimer("const names = ['1', '2'], found = '" + path("found/") + "', set = '" + path("press/set/") + "', archive = '" +
+                  path("press/") +
+                  "', send = (name, path) => { const made = s.createNewJob(); made.sendToSingle(path, name);"
+                  "if (name == '1') made.fail('no') };" +
+                  script);
+        EXPECT_EQ(files("found") + files("out"), QStringList({"1: 1", "2: 2"})) << script;
+        EXPECT_EQ(files("out"), sent) << script;
+        EXPECT_EQ(QDir(path("press")).isEmpty(), sent.isEmpty()) << script;
+        for (const char *folder : {"found", "out", "press"})
+            ZECore::FileHandler::cleanupFolder(path(folder));
+    }
+}
+
 // Scripts claim what they have found, and put it into sets.
 TEST_F(JobOutcomes, FilesThatATimerHasMovedSeveralTimesComeBackToWhereItHasFoundThem)
 {

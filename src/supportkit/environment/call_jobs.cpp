@@ -219,8 +219,11 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
         return false;
     if (isOriginal)
         m_copied << source;
+    if (m_environment.isTemporary(target))
+        return true;
+    m_files.noteCopy(source, target);
     // The job may end with its copy in an archive.
-    return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
+    return platform::flushFolder(ZECore::folderOf(target));
 }
 
 std::optional<bool> CallJobs::removeFile(const QString &path)

@@ -175,6 +175,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         append(change);
+        tieCopiesOf(from);
         // What an earlier call had moved there is gone, or the name would not have been free. This one must not go back for it.
         for (const FileChange &earlier : std::as_const(*m_unfinished))
             if (earlier.to == to)
@@ -212,19 +213,39 @@ void MovedFiles::append(const FileChange &change)
     m_changes.append(change);
 }
 
+// The copy and its original belong together from now on, as if one had moved to the other.
+void MovedFiles::tieCopiesOf(const QString &file)
+{
+    const QString firstPlace = m_changes.last().from;
+    m_copies.removeIf([&](const auto &copied) {
+        const auto &[original, copy] = copied;
+        QString from = holds(file, original) ? original : file;
+        QString to = from;
+        if (!follow(to, original, copy))
+            return false;
+        (void)follow(from, file, firstPlace);
+        m_changes.insert(m_changes.size() - 1, {from, to, {}, {}, {}});
+        return holds(file, original);
+    });
+}
+
 bool MovedFiles::fetch(const QString &from, const QString &to)
 {
     if (!rename(from, to))
         return false;
-    (void)FileHandler::remove(m_changes.takeLast().note);
+    (void)FileHandler::remove(m_changes.last().note);
+    // Nothing else has been moved yet. As the file does not come back, its copies are no changes, either.
+    m_changes.clear();
     return true;
 }
 
 void MovedFiles::discard(const QString &path, const QString &identity)
 {
     const FileChange change{path, path, {}, identity, {}};
-    if (isStillThere(change))
-        m_changes.append(change);
+    if (!isStillThere(change))
+        return;
+    m_changes.append(change);
+    tieCopiesOf(path);
 }
 
 bool MovedFiles::concern(const QString &path) const
@@ -239,7 +260,7 @@ QStringList MovedFiles::leavings() const
     QStringList leavings;
     QStringList notes;
     for (const FileChange &change : m_changes) {
-        const bool isDiscarded = change.note.isEmpty() && isStillThere(change);
+        const bool isDiscarded = change.note.isEmpty() && change.from == change.to && isStillThere(change);
         if (isDiscarded || change.to.endsWith(hiddenSuffix))
             leavings << change.to;
         if (!change.note.isEmpty())
@@ -254,13 +275,15 @@ QStringList MovedFiles::leavings() const
 QList<FileChange> MovedFiles::takeChangesAround(const QString &file)
 {
     QSet<QString> places{file};
-    const auto isConcerned = [&](const FileChange &change) {
-        return file.isEmpty() || std::ranges::any_of(places, [&](const QString &place) { return concerns(change, place); });
+    const auto isPlace = [&](const QString &path) {
+        return file.isEmpty() || std::ranges::any_of(places, [&](const QString &place) { return overlap(path, place); });
     };
+    const auto isConcerned = [&](const FileChange &change) { return isPlace(change.from) || isPlace(change.to); };
     for (qsizetype known = 0; known < places.size();) {
         known = places.size();
+        // A copy needs its original, but an original needs no copy, and other files may have been copied to the same path.
         for (const FileChange &change : std::as_const(m_changes))
-            if (isConcerned(change))
+            if (isPlace(change.to) || (!change.note.isEmpty() && isPlace(change.from)))
                 places += {change.from, change.to};
     }
     const auto concerned = std::ranges::stable_partition(m_changes, std::not_fn(isConcerned));
@@ -275,7 +298,7 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
     QList<FileChange> changes = takeChangesAround(file);
     while (!changes.isEmpty()) {
         FileChange change = changes.takeLast();
-        // What was sent to null has not left yet.
+        // A copy, or what was sent to null and has not left yet.
         if (change.note.isEmpty()) {
             undone.append(change);
             continue;
@@ -298,6 +321,14 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
         change.from = place;
         undone.append(change);
     }
+    // A copy in a folder that comes back would go on with what the next try puts there.
+    for (const FileChange &copied : std::as_const(undone))
+        for (const FileChange &change : std::as_const(undone))
+            if (copied.note.isEmpty() && !change.note.isEmpty() && holds(change.from, copied.to) &&
+                FileHandler::isCopyOf(copied.to, copied.from)) {
+                AppleDouble::removeBoth(copied.to);
+                (void)QDir().rmdir(change.from);
+            }
     // A power cut must not bring notes back: the next try may move the same file to the same place, and succeed.
     (void)platform::flushFolder(m_folder);
     return undone;

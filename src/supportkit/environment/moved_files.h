@@ -10,7 +10,7 @@
 #include <utility>
 
 // One change that a script has made: a file or folder has got another path. What it has removed has a hidden one, and what it has
-// sent to null still has its own.
+// sent to null still has its own. That a file was copied is noted in the same way, once it has moved or gone.
 struct FileChange
 {
     // For the start after the data have moved.
@@ -55,7 +55,9 @@ bool isPartOfJob(const QString &path);
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
 //   elsewhere. In a temporary folder it must be sent, or the call is tried again, and then that job fails.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
-// - Copies, other files that a script has removed, and what other programs have done stay as they are.
+// - What a script has copied, and then moved or removed, comes back with its copy.
+// - Copies stay, but not in a folder that comes back.
+// - Other files that a script has removed, and what other programs have done, stay as they are.
 //
 // So each change is noted on disk before it is made. Notes and hidden files are removed in the step in which the jobs go on. The
 // next start undoes what is still noted, and what belongs on a share comes back when that can be reached.
@@ -74,6 +76,8 @@ public:
     // For what is to stay there, whatever becomes of the call. It is noted only while it moves: between two disks, a killed
     // server would leave it in both places.
     [[nodiscard]] bool fetch(const QString &from, const QString &to);
+
+    void noteCopy(const QString &original, const QString &copy) { m_copies.append({original, copy}); }
 
     bool areChanged() const { return !m_changes.isEmpty(); }
 
@@ -105,6 +109,7 @@ public:
 
 private:
     void append(const FileChange &change);
+    void tieCopiesOf(const QString &file);
     QList<FileChange> takeChangesAround(const QString &file);
 
     const QString m_folder;
@@ -112,6 +117,9 @@ private:
     // What the names of its notes begin with.
     const QString m_name;
     QList<FileChange> m_changes;
+
+    // Originals that have neither moved nor gone since, and their copies.
+    QList<std::pair<QString, QString>> m_copies;
     int m_notes = 0;
 
     // What earlier calls could not undo. Read when it is first needed, and again after a failure.
