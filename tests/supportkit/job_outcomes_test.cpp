@@ -1346,6 +1346,18 @@ TEST_F(JobOutcomes, ACopyOfAJobThatFailsGoesOn)
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "held.txt: H"}));
 }
 
+// An archive is full, for instance. Otherwise the job would be printed at each tick.
+TEST_F(JobOutcomes, NothingOfAWaitingJobGoesOnWhileItIsTriedAgain)
+{
+    for (const char *name : {"a.txt", "b.txt"})
+        manager->held.push_back(FileManager::instance().claim(enter(name, name).getJobId()));
+    fireTimer("const jobs = s.getJobs(); for (const i of [0, 1]) { const job = jobs.at(i); "
+              "s.createNewJob().sendToSingle(job.getPath(), "
+              "job.getName()); if (i == 0) job.failProcess('archive is full'); else job.sendToNull(job.getPath()) }");
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: a.txt", "b.txt: b.txt"}));
+    EXPECT_TRUE(files("out").isEmpty());
+}
+
 // Its script may send it at the next try.
 TEST_F(JobOutcomes, AWaitingSetThatWasFetchedButNotSentComesBackAsItWas)
 {

@@ -187,7 +187,8 @@ struct CallEnd
         // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
             return false;
-        return hasEnded(job) || m_files.concern(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
+        const bool goesOn = job.outcome == Outcome::Send || job.isTriedAgain();
+        return hasEnded(job) || m_files.concern(job.file()) || (goesOn && isSentByOther(job.file(), job)) ||
                (job.hasArrived() && m_files.areChanged());
     }
 
@@ -220,8 +221,7 @@ struct CallEnd
         for (CallJob *job : std::as_const(jobs))
             job->isTied = isTiedToOthers(*job);
         // The next try sends all of it once more.
-        const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
-        const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isTied);
+        const bool isWhole = (m_arrived && m_arrived->isTriedAgain()) || std::ranges::any_of(jobs, &CallJob::isTied);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
         for (auto next = std::ranges::find_if(jobs, failsAlone); next != jobs.end();
              next = std::ranges::find_if(jobs, failsAlone)) {

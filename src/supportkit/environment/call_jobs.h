@@ -45,6 +45,7 @@ struct CallJob
     bool isNew() const { return origin == Origin::New; }
     bool hasArrived() const { return origin == Origin::Arrived; }
     bool hasFailed() const { return outcome >= Outcome::Fail; }
+    bool isTriedAgain() const { return outcome > Outcome::Fail; }
 
     // Where its file lay before the call; empty for a new job.
     QString file() const { return before.getActiveFileName(); }
