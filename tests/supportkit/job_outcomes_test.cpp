@@ -1096,26 +1096,17 @@ TEST_F(JobOutcomes, FilesThatWentOverOnePathComeBackToTheirOwn)
 
 TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWentOverTheSamePath)
 {
-    for (const char *name : {"elsewhere/a", "elsewhere/b", "elsewhere/c"})
-        write(name, "F");
-    fireTimer("const work = '" + path("work") +
-              "'; for (const name of ['a', 'b', 'c']) { const made = s.createNewJob(); File.move('" + path("elsewhere/") +
-              "' + name, work); made.sendToSingle(work, name); File.remove(work);"
-              "if (name == 'b') made.fail('no') }");
-    EXPECT_EQ(files("out"), (QStringList{"a: F", "c: F"}));
-    EXPECT_EQ(files("elsewhere"), QStringList{"b: F"});
-}
-
-TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWasCopiedToTheSamePath)
-{
-    for (const char *name : {"elsewhere/a", "elsewhere/b", "elsewhere/c"})
-        write(name, "F");
-    fireTimer("const latest = '" + path("latest") +
-              "'; for (const name of ['a', 'b', 'c']) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
-              "' + name; File.remove(latest); File.copy(found, latest); made.sendToSingle(found); File.remove(found);"
-              "if (name == 'b') made.fail('no') }");
-    EXPECT_EQ(files("out"), (QStringList{"a: F", "c: F"}));
-    EXPECT_EQ(files("elsewhere"), QStringList{"b: F"});
+    for (const char *send : {"File.move(found, work); made.sendToSingle(work, name); File.remove(work);",
+                             "File.remove(work); File.copy(found, work); made.sendToSingle(found); File.remove(found);"}) {
+        for (const char *name : {"elsewhere/a", "elsewhere/b", "elsewhere/c"})
+            write(name, "F");
+        fireTimer("const work = '" + path("work") +
+                  "'; for (const name of ['a', 'b', 'c']) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
+                  "' + name; " + send + "if (name == 'b') made.fail('no') }");
+        EXPECT_EQ(files("out"), (QStringList{"a: F", "c: F"})) << send;
+        EXPECT_EQ(files("elsewhere"), QStringList{"b: F"}) << send;
+        FileHandler::cleanupFolder(path("out"));
+    }
 }
 
 // Otherwise the next tick would send the set without its first file.

@@ -180,8 +180,8 @@ struct CallEnd
     static bool hasEnded(const CallJob &job) { return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()); }
 
     // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
-    // other one. It may also have sent something else for a job, and the job's own file for another. And the next try of the one
-    // that has arrived needs all that the script has moved.
+    // other one. It may also have sent something else for a job, and the job's own file for another, which its next try would
+    // send once more. And the next try of the one that has arrived needs all that the script has moved.
     bool isTiedToOthers(const CallJob &job) const
     {
         // It has no file yet, and when it fails, what it has sent to null stays.

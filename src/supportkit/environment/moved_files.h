@@ -73,8 +73,8 @@ public:
     // Where there is to be a copy to work with, that is made first.
     [[nodiscard]] bool rename(const QString &from, const QString &to, const QString &copy = {});
 
-    // For what is to stay there, whatever becomes of the call. It is noted only while it moves: between two disks, a killed
-    // server would leave it in both places.
+    // For what is to stay there, whatever becomes of the call; only as long as nothing has changed. It is noted only while it
+    // moves: between two disks, a killed server would leave it in both places.
     [[nodiscard]] bool fetch(const QString &from, const QString &to);
 
     void noteCopy(const QString &original, const QString &copy) { m_copies.append({original, copy}); }
