@@ -15,6 +15,7 @@
 #include <QHeaderView>
 #include <QMouseEvent>
 #include <QRegularExpression>
+#include <QScrollBar>
 #include <QStyledItemDelegate>
 
 using namespace Qt::StringLiterals;
@@ -302,6 +303,7 @@ QFuture<void> DashboardPane::refresh()
 // Rows are kept by their ids, so that the selection and the place stay.
 void DashboardPane::showProblems(const QList<DashboardProblem> &problems)
 {
+    const QPersistentModelIndex topRow = verticalScrollBar()->value() > 0 ? indexAt({0, 0}) : QModelIndex();
     const auto processesBefore = processProblems();
     const bool couldRetry = canRetrySelection();
     QHash<QString, Row *> gone = std::exchange(m_rows, {});
@@ -323,6 +325,10 @@ void DashboardPane::showProblems(const QList<DashboardProblem> &problems)
     }
     qDeleteAll(gone);
     addRows(added);
+    // Problems that come and go above must not put another one under the mouse.
+    const int across = horizontalScrollBar()->value();
+    scrollTo(topRow, PositionAtTop);
+    horizontalScrollBar()->setValue(across);
     if (processProblems() != processesBefore || canRetrySelection() != couldRetry)
         emit problemsChanged();
 }

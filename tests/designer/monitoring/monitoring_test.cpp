@@ -27,6 +27,7 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QMimeData>
+#include <QScrollBar>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -155,6 +156,30 @@ TEST(Dashboard, ASecondClickOnRetryTakesNoOtherJob)
     EXPECT_FALSE(pane.canRetrySelection());
     pane.retryCurrentSelection();
     EXPECT_EQ(jobs->childCount(), 2);
+}
+
+TEST(Dashboard, RowsStayUnderTheMouseWhenOthersComeAboveThem)
+{
+    Server server;
+    const auto fail = [&server](int count) {
+        QString jobs;
+        for (int job = 10; job < 10 + count; ++job)
+            jobs += u"<Job ID='%1' Job='%1.pdf' TimeStamp='02.05.2024 10:15:%1.000'/>"_s.arg(job);
+        server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + jobs + u"</DashboardData>"_s);
+    };
+    fail(40);
+    GuiLib::DashboardPane pane(server.connection);
+    pane.resize(400, 200);
+    pane.show();
+    const QTreeWidgetItem *jobs = pane.topLevelItem(0);
+    ASSERT_TRUE(waitFor([&] { return jobs->childCount() == 40; }));
+    pane.scrollToItem(jobs->child(20), QAbstractItemView::PositionAtTop);
+    pane.horizontalScrollBar()->setValue(50);
+    const QTreeWidgetItem *pointed = pane.itemAt({5, 5});
+    fail(45);
+    ASSERT_TRUE(waitFor([&] { return jobs->childCount() == 45; }));
+    EXPECT_EQ(pane.itemAt({5, 5}), pointed);
+    EXPECT_EQ(pane.horizontalScrollBar()->value(), 50);
 }
 
 TEST(Dashboard, AsksAsSoonAsTheConnectionIsFree)
