@@ -69,7 +69,8 @@ public:
         const QRect room(0, 0, m_view.columnWidth(index.column()) - space(3), 0);
         const QString text = breakable(index.data().toString());
         const int height = option.fontMetrics.boundingRect(room, Qt::TextWordWrap, text).height();
-        return {oneLine.width(), std::max(oneLine.height(), height + space(2))};
+        // Nobody could scroll to the end of a row that is higher than the pane.
+        return {oneLine.width(), std::max(oneLine.height(), std::min(height + space(2), m_view.viewport()->height()))};
     }
 
 protected:
@@ -242,8 +243,8 @@ void DashboardPane::makeHeader()
                                    {.usualText = usualFlow, .leastShare = 0.7},
                                    {.usualText = usualElement, .leastShare = 0.7},
                                    {.usualText = usualPrefix},
-                                   {.usualText = usualJob, .leastShare = 0.45},
-                                   {.usualText = u"No outgoing connection accepts this job"_s, .leastShare = 0.8}});
+                                   {.usualText = usualJob, .leastShare = 0.6},
+                                   {.usualText = u"No outgoing connection accepts this job"_s, .leastShare = 0.7}});
     m_columns->keep(u"DashboardPane"_s);
     header()->setSectionsClickable(true);
     header()->setSortIndicatorShown(true);
@@ -274,6 +275,13 @@ void DashboardPane::mousePressEvent(QMouseEvent *event)
     if (!indexAt(event->pos()).isValid())
         selectionModel()->clear();
     SteadyTree::mousePressEvent(event);
+}
+
+void DashboardPane::resizeEvent(QResizeEvent *event)
+{
+    SteadyTree::resizeEvent(event);
+    if (wordWrap())
+        scheduleDelayedItemsLayout();
 }
 
 void DashboardPane::showEvent(QShowEvent *event)

@@ -2,6 +2,7 @@
 
 #include "designer/monitoring/filter_header.h"
 #include "designer/widgets/fitted_columns.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 
@@ -61,7 +62,7 @@ public:
     {
         if (event->type() != QEvent::ToolTip || sizeHint(option, index).width() <= option.rect.width())
             return QStyledItemDelegate::helpEvent(event, view, option, index);
-        QToolTip::showText(event->globalPos(), u"<p>"_s + index.data().toString().toHtmlEscaped() + u"</p>"_s, view);
+        QToolTip::showText(event->globalPos(), plainToolTip(index.data().toString()), view);
         return true;
     }
 };
@@ -156,9 +157,14 @@ void MessageTable::setWrapped(bool wrapped)
 // Only the rows in sight are fitted, since measuring thousands would take a second.
 void MessageTable::fitVisibleRows()
 {
+    const int room = viewport()->height();
     const int first = m_isWrapped ? rowAt(0) : -1;
-    for (int row = first; row >= 0 && row < m_rows.rowCount() && rowViewportPosition(row) < viewport()->height(); ++row)
+    for (int row = first; row >= 0 && row < m_rows.rowCount() && rowViewportPosition(row) < room; ++row) {
         resizeRowToContents(row);
+        // Nobody could scroll to the end of a row that is higher than the pane.
+        if (rowHeight(row) > room)
+            setRowHeight(row, room);
+    }
 }
 
 void MessageTable::copyRow() const

@@ -277,6 +277,17 @@ TEST(MessagePane, KeepsTheMessageInSightUntilWidthsAreChosen)
     EXPECT_EQ(header->sectionSize(jobColumn), 321);
 }
 
+TEST(MessagePane, AWrappedMessageIsNoHigherThanThePane)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(1, u"The plate setter has answered with a long text. "_s.repeated(1000)));
+    GuiLib::writeDesignerSetting(u"MessagePane1/WrapText"_s, true);
+    ShownMessages pane(log.path());
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 1 && pane.table()->rowHeight(0) > 100; }));
+    EXPECT_EQ(pane.table()->rowHeight(0), pane.table()->viewport()->height());
+    GuiLib::writeDesignerSetting(u"MessagePane1/WrapText"_s, false);
+}
+
 TEST(MessageExport, WritesWhatIsShownAsItIsShown)
 {
     LogFile log;

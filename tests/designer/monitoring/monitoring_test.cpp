@@ -122,24 +122,28 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; })) << "the server still names the job";
 }
 
-TEST(Dashboard, ShowsEachMessageWhole)
+TEST(Dashboard, ShowsEachMessageWholeThatFitsIntoThePane)
 {
     Server server;
     const QString message =
         u"The file can't be sent to the plate setter, because its folder 'Monday' is full; it holds 512 other jobs"_s;
-    server.standIn.setAnswer(u"GetDashboardData"_s,
-                             u"<DashboardData><Job ID='a' Job='a.pdf' Message=\"%1\"/></DashboardData>"_s.arg(message));
+    const QString answer = u"<DashboardData><Job ID='a' Job='a.pdf' Message=\"%1\"/></DashboardData>"_s;
+    server.standIn.setAnswer(u"GetDashboardData"_s, answer.arg(message));
     GuiLib::DashboardPane pane(server.connection);
     pane.show();
     const QModelIndex jobs = pane.model()->index(0, 0);
     ASSERT_TRUE(waitFor([&] { return pane.model()->rowCount(jobs) == 1; }));
     constexpr int messageColumn = 6;
+    const auto cell = [&] { return pane.visualRect(pane.model()->index(0, messageColumn, jobs)); };
     for (const int width : {1366, 1050}) {
         pane.resize(width, 250);
-        const QRect cell = pane.visualRect(pane.model()->index(0, messageColumn, jobs));
-        EXPECT_LE(pane.fontMetrics().boundingRect(cell, Qt::TextWordWrap, message).height(), cell.height()) << width;
-        EXPECT_LE(cell.right(), pane.viewport()->width()) << width;
+        EXPECT_LE(pane.fontMetrics().boundingRect(cell(), Qt::TextWordWrap, message).height(), cell().height()) << width;
+        EXPECT_LE(cell().right(), pane.viewport()->width()) << width;
     }
+    server.standIn.setAnswer(u"GetDashboardData"_s, answer.arg(message.repeated(50)));
+    EXPECT_TRUE(waitFor([&] { return cell().height() == pane.viewport()->height(); }));
+    pane.resize(1050, 350);
+    EXPECT_EQ(cell().height(), pane.viewport()->height());
 }
 
 TEST(Dashboard, ASecondClickOnRetryTakesNoOtherJob)
