@@ -14,7 +14,6 @@
 #include <QContextMenuEvent>
 #include <QHeaderView>
 #include <QMouseEvent>
-#include <QRegularExpression>
 #include <QScrollBar>
 #include <QStyledItemDelegate>
 
@@ -85,13 +84,6 @@ private:
     bool wraps(const QModelIndex &index) const
     {
         return m_view.wordWrap() && (index.column() == JobColumn || index.column() == MessageColumn);
-    }
-
-    // A long file name or address may go on in the next line behind each of its signs.
-    static QString breakable(QString text)
-    {
-        static const QRegularExpression sign(u"([-_./@])"_s);
-        return text.replace(sign, u"\\1\u200b"_s);
     }
 
     const QTreeView &m_view;

@@ -65,6 +65,14 @@ public:
         QToolTip::showText(event->globalPos(), plainToolTip(index.data().toString()), view);
         return true;
     }
+
+protected:
+    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override
+    {
+        QStyledItemDelegate::initStyleOption(option, index);
+        if (option->features & QStyleOptionViewItem::WrapText)
+            option->text = breakable(option->text);
+    }
 };
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "designer/widgets/labels.h"
 
 #include <QLabel>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 
@@ -26,6 +27,12 @@ QString plainToolTip(const QString &text)
     if (text.isEmpty())
         return {};
     return u"<p style='white-space:pre-wrap'>"_s + text.left(mostCharacters).toHtmlEscaped() + u"</p>"_s;
+}
+
+QString breakable(QString text)
+{
+    static const QRegularExpression sign(u"([-_./@])"_s);
+    return text.replace(sign, u"\\1\u200b"_s);
 }
 
 } // namespace GuiLib
