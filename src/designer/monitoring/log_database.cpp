@@ -115,8 +115,10 @@ bool LogDatabase::readLines(LogPage &page, const char *condition, const QVariant
 bool LogDatabase::readAfter(int id, int most, LogPage &page)
 {
     const auto takeNewest = [&page](const QVariantList &row) { page.newestId = row[0].toInt(); };
-    return m_file.exec("SELECT max(id) FROM logmessages", {}, takeNewest) &&
-           readLines(page, "id>? AND id<=? ORDER BY id DESC LIMIT ?", {id, page.newestId, most});
+    const bool isRead = m_file.exec("SELECT max(id) FROM logmessages", {}, takeNewest) &&
+                        readLines(page, "id>? AND id<=? ORDER BY id DESC LIMIT ?", {id, page.newestId, most});
+    page.isAll = page.lines.size() < most;
+    return isRead;
 }
 
 QFuture<LogPage> LogDatabase::newest()
@@ -125,7 +127,6 @@ QFuture<LogPage> LogDatabase::newest()
         LogPage page;
         if (!openAsItIsNow() || !readAfter(0, mostAtFirst, page))
             page = {.error = m_file.lastError()};
-        page.isAll = page.lines.size() < mostAtFirst;
         putOldestFirst(page);
         promise.addResult(page);
     });

@@ -26,7 +26,7 @@ struct LogPage
     // The time stamp of the oldest message checked.
     QString oldest;
 
-    // True when there is nothing older.
+    // True when there is nothing older, or nothing between these lines and what was known before.
     bool isAll = false;
 
     // True when the newest known message is gone: the log was cleared, or is another one.

@@ -62,6 +62,15 @@ QString dayAndTime(const QString &itemtime)
     return dayText(time.date()) + u' ' + QLocale().toString(time.time(), QLocale::ShortFormat);
 }
 
+// False when the oldest lines had to go, since there would be too many.
+bool append(QList<LogLine> &lines, const QList<LogLine> &newer, int most)
+{
+    lines += newer;
+    const qsizetype tooMany = std::max<qsizetype>(0, lines.size() - most);
+    lines.remove(0, tooMany);
+    return tooMany == 0;
+}
+
 QString inDigits(int number)
 {
     return QLocale().toString(number);
@@ -141,7 +150,7 @@ QFuture<void> MessageModel::refresh()
     } else if (page->isReplaced) {
         m_state = State::Loading;
         refresh();
-    } else if (isFirst) {
+    } else if (isFirst || !page->isAll) { // After a night in another view, the results of a search would have a gap.
         m_found.clear();
         m_searched = {};
         m_live = page->lines;
@@ -153,6 +162,7 @@ QFuture<void> MessageModel::refresh()
     }
 }
 
+// The results of the last search go on with what it would have found. So they have no gap, however long the pane is open.
 void MessageModel::takeNew(const LogPage &page)
 {
     m_newestId = page.newestId;
@@ -160,30 +170,31 @@ void MessageModel::takeNew(const LogPage &page)
     if (page.lines.isEmpty())
         return emit stateChanged();
     emit aboutToGrow();
-    const qsizetype results = m_state == State::Found ? m_found.size() : 0;
-    const qsizetype later = m_lines.size() - results;
-    drop(int(results), int(std::min(later, later + page.lines.size() - mostLive)));
-    insert(int(m_lines.size()), page.lines);
-    m_live += page.lines;
-    if (m_live.size() > mostLive) {
-        m_live.remove(0, m_live.size() - mostLive);
+    const bool isFound = m_state == State::Found;
+    QList<LogLine> found;
+    if (isFound || !m_searched.isEmpty())
+        std::ranges::copy_if(page.lines, std::back_inserter(found),
+                             [this](const LogLine &line) { return m_searched.matches(line); });
+    m_checked += int(page.lines.size());
+    if (!append(m_live, page.lines, mostLive))
         m_isAllLive = false;
-        // With messages missing behind it, the last search is forgotten, so that it can be repeated.
-        if (m_live.first().record.id > m_searchedId) {
-            m_searched = {};
-            m_isAllFound = false;
-        }
+    if (!append(m_found, found, LogDatabase::mostFound)) {
+        m_isAllFound = false;
+        m_oldestChecked = m_found.first().record.itemtime;
     }
+    const QList<LogLine> &newer = isFound ? found : page.lines;
+    drop(int(m_lines.size() + newer.size() - (isFound ? m_found : m_live).size()));
+    insert(int(m_lines.size()), newer);
     emit hasGrown();
     emit stateChanged();
 }
 
-void MessageModel::drop(int first, int count)
+void MessageModel::drop(int count)
 {
     if (count <= 0)
         return;
-    beginRemoveRows({}, first, first + count - 1);
-    m_lines.remove(first, count);
+    beginRemoveRows({}, 0, count - 1);
+    m_lines.remove(0, count);
     endRemoveRows();
 }
 
@@ -214,8 +225,7 @@ void MessageModel::setFilter(const LogFilter &filter)
     } else if (m_state == State::Found && !areResultsEnough) {
         showLines(State::Live, m_live);
     } else if (m_state == State::Live && areResultsEnough) {
-        const auto isLater = [this](const LogLine &line) { return line.record.id > m_searchedId; };
-        showLines(State::Found, m_found + QList<LogLine>(std::find_if(m_live.begin(), m_live.end(), isLater), m_live.end()));
+        showLines(State::Found, m_found);
     }
     emit filterChanged();
     emit stateChanged();
@@ -237,7 +247,6 @@ void MessageModel::search()
         return;
     ++m_turn;
     m_searched = m_filter;
-    m_searchedId = m_newestId;
     m_found.clear();
     m_checked = 0;
     m_oldestChecked.clear();
@@ -294,7 +303,7 @@ QString MessageModel::statusText(int shownRows) const
         return tr("Error loading messages: %1").arg(m_error);
     if (m_state == State::Loading || (m_lines.isEmpty() && !isFound))
         return {};
-    const int all = isFound ? m_checked + int(m_lines.size() - m_found.size()) : int(m_lines.size());
+    const int all = isFound ? m_checked : int(m_lines.size());
     return tr("Showing %1 messages out of %2 since %3")
         .arg(inDigits(shownRows), inDigits(all), dayAndTime(isFound ? m_oldestChecked : m_lines.first().record.itemtime));
 }

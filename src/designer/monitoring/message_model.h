@@ -66,7 +66,7 @@ signals:
 private:
     void showLines(State state, const QList<LogLine> &lines);
     void takeNew(const LogPage &page);
-    void drop(int first, int count);
+    void drop(int count);
     void insert(int first, const QList<LogLine> &lines);
     void search();
     void takeFound(const LogPage &page);
@@ -82,9 +82,8 @@ private:
     QList<LogLine> m_live;
     QList<LogLine> m_found;
 
-    // The newest id read, and the newest one when the search began.
+    // The newest id read.
     int m_newestId = 0;
-    int m_searchedId = 0;
 
     // Only one read runs at a time, so that a slow disk builds up no queue.
     bool m_isReading = false;

@@ -196,6 +196,28 @@ TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
     EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
 }
 
+TEST(MessagePane, TheResultsOfASearchGoOnWithoutAGap)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write({{.text = u"Needle one"_s}}) && log.write(100, u"Hay"_s));
+    GuiLib::MessageModel messages;
+    const GuiLib::MessageRows rows(messages, nullptr);
+    messages.setDatabase(log.path());
+    messages.refresh();
+    ASSERT_TRUE(waitFor([&] { return rows.rowCount() == 101; }));
+    messages.setFilter(GuiLib::LogFilter({{{}, {}, {}, {}, {}, {}, {}, u"needle"_s}}));
+    messages.searchOrAbort();
+    ASSERT_TRUE(waitFor([&] { return messages.state() == GuiLib::MessageModel::State::Found; }));
+    ASSERT_TRUE(log.write({{.text = u"Needle two"_s}}));
+    for (int hour = 1; hour <= 3; ++hour) {
+        ASSERT_TRUE(log.write(6000, u"Hay"_s));
+        const QFuture<void> looking = messages.refresh();
+        ASSERT_TRUE(waitFor([&] { return looking.isFinished(); }));
+        EXPECT_EQ(rows.rowCount(), 2) << "after hour " << hour;
+    }
+    EXPECT_TRUE(messages.statusText(2).startsWith(u"Showing 2 messages out of 18,102 since "_s));
+}
+
 TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
 {
     LogFile log;
