@@ -1,6 +1,7 @@
 #include "designer/wizard/flow_wizard.h"
 
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
 #include "designer/wizard/receive_pages.h"
@@ -125,7 +126,7 @@ void FlowWizard::updateButtons()
     for (const WizardPage *page : std::as_const(m_pages))
         if (anyError.isEmpty())
             anyError = page->error();
-    m_error->setText(anyError);
+    m_error->setText(GuiLib::breakable(anyError)); // a long name in it must not widen the dialog
     // A disabled button passes the keyboard on, and a button that has it can't be made the default one.
     m_next->setDefault(!isLast);
     m_finish->setDefault(isLast);
