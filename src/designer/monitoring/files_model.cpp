@@ -8,6 +8,7 @@
 #include "designer/widgets/name_order.h"
 #include "designer/widgets/tones.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 
 using namespace Qt::StringLiterals;
@@ -16,6 +17,9 @@ using ZECore::JobInfoRecord, ZECore::JobName;
 namespace Pictora {
 
 namespace {
+
+constexpr int timesLongerRest = 10;
+constexpr std::chrono::milliseconds longestRest(10000);
 
 QIcon truthIcon(const QString &value)
 {
@@ -55,6 +59,9 @@ struct FilesModel::Node
     bool isBeingListed = false;
     bool isListingOutdated = false;
 
+    // Until then, changes wait.
+    QDeadlineTimer rest;
+
     bool isTopRow() const { return parent && !parent->parent; }
 };
 
@@ -69,7 +76,7 @@ FilesModel::FilesModel(RequestCollector &requests, QObject *parent)
             for (Node *job : jobsAt(path))
                 job->isAskedFor = false;
     });
-    connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FilesModel::listAgain);
+    connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FilesModel::followChange);
 }
 
 FilesModel::~FilesModel() = default;
@@ -303,6 +310,16 @@ void FilesModel::refresh()
         list(id);
 }
 
+// To list a folder of many thousand jobs at each change would keep a processor busy.
+void FilesModel::followChange(const QString &path)
+{
+    const auto isResting = [&path](const Node *folder) { return folder->path == path && !folder->rest.hasExpired(); };
+    if (std::any_of(m_openFolders.begin(), m_openFolders.end(), isResting))
+        m_watch.lookAgain(path);
+    else
+        listAgain(path);
+}
+
 void FilesModel::listAgain(const QString &path)
 {
     QList<int> ids;
@@ -338,8 +355,10 @@ QFuture<void> FilesModel::list(int folderId)
     // A folder that is gone may come back, and a file that has just changed may still be growing.
     if (!isWatched || !changes || !changes->changed.isEmpty() || folder->isListingOutdated)
         m_watch.lookAgain(folder->path);
-    if (changes)
+    if (changes) {
+        folder->rest.setRemainingTime(std::min(timesLongerRest * changes->time, longestRest));
         apply(*folder, *changes);
+    }
     emit listed();
 }
 

@@ -78,6 +78,7 @@ private:
     QModelIndex indexOf(const Node &node, int column = 0) const;
     QString textOf(const Node &node, int column) const;
     QIcon iconOf(const Node &node, int column) const;
+    void followChange(const QString &path);
     QFuture<void> list(int folderId);
     void apply(Node &folder, const GuiLib::FolderChanges &changes);
     void arrange(const QList<Node *> &folders);

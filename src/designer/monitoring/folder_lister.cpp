@@ -5,6 +5,7 @@
 #include "designer/widgets/background.h"
 
 #include <QDateTime>
+#include <QElapsedTimer>
 
 using ZECore::FileHandler;
 
@@ -29,6 +30,8 @@ QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &bef
         const std::optional<bool> isThere = FileHandler::exists(folder);
         if (!isThere || (*isThere && !canBeListed(folder)))
             return;
+        QElapsedTimer timer;
+        timer.start();
         FolderChanges changes;
         changes.listing.reserve(before.size());
         for (const QString &name : ZECore::namesIn(folder, ZECore::Names::OfAll)) {
@@ -47,6 +50,7 @@ QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &bef
         for (auto known = before.begin(); known != before.end(); ++known)
             if (!changes.listing.contains(known.key()))
                 changes.removed << known.key();
+        changes.time = std::chrono::milliseconds(timer.elapsed());
         promise.addResult(changes);
     });
 }

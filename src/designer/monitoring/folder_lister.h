@@ -5,6 +5,8 @@
 #include <QSet>
 #include <QStringList>
 
+#include <chrono>
+
 // Folders are read in the background. There is no answer while their share is silent, or when they cannot be read.
 namespace GuiLib {
 
@@ -29,6 +31,9 @@ struct FolderChanges
     // The names that are new or have another state, and those that are gone.
     QStringList changed;
     QStringList removed;
+
+    // How long it took to read the folder.
+    std::chrono::milliseconds time{0};
 };
 
 // Compares the folder with an earlier listing, so that the window's thread has to look only at what has changed.
