@@ -538,7 +538,8 @@ bool FtpManager::rename(const QString &from, const QString &to)
         m_connection->cleanUp(ftpCommand("RNTO", from)); // Until it has a new name, some servers admit nothing else.
     if (hasOldName == false && (isFileExists(to) || isDirExists(to)))
         return true;
-    return m_connection->fail(hasOldName ? reason : reason + u"; it may have arrived all the same"_s);
+    // Somebody may have fetched it meanwhile.
+    return m_connection->fail(hasOldName == true ? reason : reason + u"; it may have arrived all the same"_s);
 }
 
 // When the connection broke while the file got another name, it may be gone already.

@@ -323,6 +323,15 @@ TEST_F(FtpManagerTest, TellsAMissingFileFromOneThatMayNotBeRenamed)
     EXPECT_FALSE(Client(server).mayRename("/dropbox/missing.part"));
 }
 
+TEST_F(FtpManagerTest, SaysThatAFileMayHaveArrivedWhenItWasFetchedBeforeTheAnswerCame)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    writeFile(home + "/a.part");
+    EXPECT_FALSE(client.rename("/a.part", "/fetched at once.pdf"));
+    EXPECT_TRUE(client.getLastError().contains("may have arrived")) << client.getLastError();
+}
+
 TEST_F(FtpManagerTest, AFolderCanBeginWithATilde)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

@@ -291,7 +291,9 @@ class Session(socketserver.StreamRequestHandler):
         if path.endswith(b"command lost.pdf"):
             return self.connection.shutdown(socket.SHUT_RDWR)
         os.rename(renamed, self.disk(path))
-        if path.endswith(b"answer lost2.pdf"):
+        if path.endswith(b"fetched at once.pdf"):
+            os.remove(self.disk(path))
+        if path.endswith((b"answer lost2.pdf", b"fetched at once.pdf")):
             return self.connection.shutdown(socket.SHUT_RDWR)
         if path.endswith((b"unconfirmed.pdf", b"/unconfirmed2.pdf")) and path not in BROKEN_OFF:  # the first time
             BROKEN_OFF.update((path, renamed))
