@@ -127,6 +127,8 @@ void MailSession::setServer(const QString &server, int port, bool isSecure)
         port = host.split(':').last().toInt();
         host = host.split(':').first();
     }
+    if (host.contains(':') && !host.startsWith('[')) // An IPv6 address.
+        host = '[' + host + ']';
     if (port <= 0)
         port = isSecure ? info.securePort : info.plainPort;
     // On other ports than 465, SMTP begins in the clear and then turns to TLS.

@@ -126,6 +126,15 @@ TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
     EXPECT_FALSE(mailer.send({.to = "a@x"}));
 }
 
+TEST(FileMailer, FindsAServerByItsIPv6Address)
+{
+    const QTemporaryDir folder;
+    const TestServer server("mail/mail_server.py", {"smtp", folder.path()});
+    FileMailerManager mailer;
+    EXPECT_TRUE(mailer.connectToHost("::ffff:127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, false))
+        << mailer.getLastError();
+}
+
 TEST(MailAddresses, ListsAreTakenApartAndWrittenSafely)
 {
     const auto list = parseMailAddresses("a@x, Anna <b@x>;\"C, D\" <c@x>\r\n\n d@x ;");
