@@ -159,8 +159,7 @@ std::unique_ptr<FileFilter> FileFilter::getMetadataFilter(const FlowObjectField 
         return std::make_unique<ExpressionsFilter>(document.values());
     if (document.valueType() == "types"_L1)
         return std::make_unique<PatternsFilter>(patternsOfTypes(document.values()), true);
-    static const QRegularExpression separators(u"[;\\n]"_s);
-    return std::make_unique<PatternsFilter>(document.valueType().isEmpty() ? value.split(separators) : document.values());
+    return std::make_unique<PatternsFilter>(document.valueType().isEmpty() ? splitPatterns(value) : document.values());
 }
 
 std::unique_ptr<FileFilter> FileFilter::getSkipFoldersFilter(const FlowObject &object)

@@ -77,6 +77,7 @@ TEST_F(Masks, JudgeTheNameWithoutItsPrefix)
          {u"A1.PDF"_s, u"x.ps"_s, u"a\n.pdf"_s},
          {u"ba.pdf"_s, u"xy.ps"_s}},
         {document(u"patterns"_s, {u"*.*"_s}), document(u"patterns"_s, {u"[1]*"_s}), {u"a"_s, u"1"_s}, {u"[1] b"_s}},
+        {u"*.pdf; *.*"_s, u""_s, {u"a"_s}, {}},
         {document(u"types"_s, {u"TIFF (*.tif;*.tiff)"_s, u"*.abc"_s}), u""_s, {u"a.TIFF"_s, u"b.abc"_s}, {u"a.pdf"_s}},
         {document(u"regexp"_s, {u"\\d+\\.pdf|x.*"_s}),
          document(u"regexp"_s, {u".*7.*"_s}),
