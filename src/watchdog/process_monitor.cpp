@@ -42,8 +42,8 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const 
         const bool wasAskedToQuit = program.state != State::Up && program.state != State::Down;
         if (program.wasAlive && !alive && !m_quitting && !wasAskedToQuit)
             orders.push_back({number, Action::ReportRestart});
-        const std::optional<Action> order = alive ? whenAlive(program, now) : whenDead(program, now);
         program.wasAlive = alive;
+        const std::optional<Action> order = alive ? whenAlive(program, now) : whenDead(program, now);
         if (order)
             orders.push_back({number, *order});
         if (order == Action::Forget || order == Action::LeaveRunning)
@@ -95,7 +95,7 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &pr
     const bool hadItsRun = !program.watched && program.state != State::Down;
     if (m_quitting || program.terminated || hadItsRun)
         return Action::Forget;
-    const bool hasFailedToStart = program.state == State::Up && !program.wasAlive;
+    const bool hasFailedToStart = program.state == State::Up && !program.isResponsive && program.starts > 0;
     if (hasFailedToStart && now - *program.lastPing < program.starts * pauseAfterFailedStart)
         return std::nullopt;
     program.isCalled = false;

@@ -27,7 +27,7 @@
 // Who answers that it is about to end is Leaving, whoever has asked for that.
 // A quitting watchdog waits five minutes for a program that answers but does not end, then leaves it to finish alone.
 // A program is started `restarts` times more than once; then it stays Down until `period` has passed since the first restart.
-// After a start that has failed, the next one waits for a while, and longer each time.
+// A program that ends before it was responsive has failed to start. Then the next start waits for a while, and longer each time.
 class KRDProcessMonitor
 {
 public:

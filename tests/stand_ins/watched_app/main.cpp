@@ -1,5 +1,5 @@
 // A server that does nothing but answer the watchdog. The files "starts" and "pings" below NEVARO_ROOT get its
-// process id for each; what "behaviour" there says is what it does: "crash" at the first ping, "slow" to leave.
+// process id for each; what "behaviour" there says is what it does: "crash" after the first ping, "slow" to leave.
 #include "env/env_manager.h"
 #include "platform/installation.h"
 #include "platform/single_instance.h"
@@ -36,7 +36,7 @@ int KRP__Ping(soap *, int &)
 {
     noteProcessIn("pings");
     if (behaviour() == "crash")
-        std::_Exit(1);
+        QMetaObject::invokeMethod(qApp, [] { QTimer::singleShot(100, [] { std::_Exit(1); }); });
     return SOAP_OK;
 }
 
