@@ -196,7 +196,8 @@ void LogManager::Private::exportDays()
         days = dailyExport;
     }
     const QString problem = days && hasDatabase ? days->writeMissingDays(database) : QString();
-    if (problem.isEmpty())
+    // A server that ends closes the log, whether or not it is being exported. The next one goes on with that day.
+    if (problem.isEmpty() || !hasDatabase)
         ElementProblems::instance().remove({}, exportName);
     else
         AlertManager::instance().addTrouble(
