@@ -50,9 +50,9 @@ void exportStringFiles(const QString &runName)
         return;
     try {
         const QString stamp = QDateTime::currentDateTimeUtc().toString("'UTC_'ddMMyyyy'_'hhmm'_'");
-        const QString folder = QString("%1/StringFiles/strings from run %2 %3%4")
-                                   .arg(outputFolder(prefsPath), runName, stamp)
-                                   .arg(QCoreApplication::applicationPid());
+        const QString folder =
+            QString("%1/StringFiles/strings from run %2 %3%4")
+                .arg(outputFolder(prefsPath), runName, stamp, QString::number(QCoreApplication::applicationPid()));
         QDir().mkpath(folder);
         platform::FileReplacement file(folder + "/NWD__StringFile_enUS_0.lng");
         if (!file.open(QIODevice::WriteOnly) || file.write(QByteArray::fromStdString(stringTable())) < 0 || !file.flush() ||
