@@ -324,7 +324,9 @@ QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flag
     std::this_thread::sleep_for(1ms);
     m_private->writeQueued();
     QList<LogRecord> records = m_private->database.recordsAfter(after, flags, limit);
-    while (!records.isEmpty() && records.last().itemtime > now)
+    // What seems to come later than that was logged before the clock went back.
+    const QString end = stampTime(QDateTime::currentDateTime());
+    while (!records.isEmpty() && records.last().itemtime > now && records.last().itemtime <= end)
         records.removeLast();
     return records;
 }

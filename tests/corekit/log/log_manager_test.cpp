@@ -103,6 +103,12 @@ TEST_F(LogManagerTest, NothingIsMissedWhenTheClockGoesBack)
         records.emplace_back().assignLogMessage({.type = LogType::Info}, beforeSummerEnds.addSecs(60 * minutesLater));
     ASSERT_TRUE(database.write(records));
     EXPECT_EQ(database.recordsAfter(beforeSummerEnds, RecInfo, -1).size(), 2);
+
+    records = {{}};
+    records[0].assignLogMessage({.type = LogType::Info}, QDateTime::currentDateTime().addSecs(3000));
+    ASSERT_NE(database.open(dir.path()), LogManager::Opened::Failed);
+    ASSERT_TRUE(database.write(records));
+    EXPECT_EQ(log.getLogRecords({}, allRecords).size(), 1);
 }
 
 TEST_F(LogManagerTest, FilesThatSomebodyRemovesOrReplacesAreMadeAgain)
