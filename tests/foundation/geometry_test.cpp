@@ -74,6 +74,8 @@ TEST(Math, KnowsWhereCurvesLie)
 {
     const std::array<GPoint, 4> arch = {{{0, 0}, {0, 4}, {10, 4}, {10, 0}}};
     EXPECT_EQ(GMath::BezierBounds(arch), (GRect{0, 0, 10, 3}));
+    // A quadratic curve, of whose third power only a rounding error is left.
+    EXPECT_NEAR(GMath::BezierBounds({{{0, 0.1}, {0, 0.4}, {0, 0.5}, {0, 0.4}}}).y1, 0.4375, 1e-9);
     EXPECT_EQ(GMath::BezierValue(0.5, 0, 4, 4, 0), 3);
     EXPECT_EQ(GMath::BezierDerivative(0, arch), (GPoint{0, 12}));
     EXPECT_EQ(GMath::BezierDerivative(0.5, arch), (GPoint{15, 0}));

@@ -34,8 +34,12 @@ int GMath::SolveQuadratic(double a, double b, double c, std::array<double, 2> &r
     const double discriminant = b * b - 4 * a * c;
     if (discriminant < 0)
         return 0;
+    // Where a is nearly 0, one of the two sums cancels out. That root follows from the other one, since their product is c / a.
     const double root = std::sqrt(discriminant);
-    roots = {(root - b) / (2 * a), (-b - root) / (2 * a)};
+    if (b > 0)
+        roots = {-2 * c / (b + root), -(b + root) / (2 * a)};
+    else
+        roots = {(root - b) / (2 * a), 2 * c / (root - b)};
     return 2;
 }
 
