@@ -78,10 +78,11 @@ TEST(ListFolder, HasAFixedOrder)
     for (const char *name : {"b", "C", "a", "B"})
         folder.Write(name, "");
     (folder / "aa/x").CreateFolder();
+    std::filesystem::create_symlink("loop", (folder / "loop").GetNativeString());
     std::string names;
     for (const GPathName &path : ListFolder(folder / "", true))
         names += path.GetFileName() + ' ';
-    EXPECT_EQ(names, "a aa x B b C ");
+    EXPECT_EQ(names, "a aa x B b C loop ");
     EXPECT_THROW(ListFolder(folder / "none"), GSystemException);
 }
 

@@ -19,7 +19,7 @@ static void list(const std::string &folder, bool recursive, std::vector<GPathNam
     std::vector<std::tuple<std::string, std::string, bool>> entries;
     for (const auto &entry : std::filesystem::directory_iterator(folder)) {
         const std::string name = entry.path().filename().native();
-        entries.emplace_back(toLower(name), name, entry.is_directory() && !entry.is_symlink());
+        entries.emplace_back(toLower(name), name, !entry.is_symlink() && entry.is_directory());
     }
     std::ranges::sort(entries);
     for (const auto &[lower, name, isFolder] : entries) {
