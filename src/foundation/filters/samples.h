@@ -31,7 +31,7 @@ private:
 };
 
 // Rows that hold all samples of one component after the other become pixels. Samples of two bytes come low byte first and
-// leave high byte first.
+// leave high byte first. A single component passes as it is.
 class GInterleavedInStream : public GFilterStream
 {
 public:
