@@ -36,6 +36,7 @@ TEST(Rect, IsTransformed)
         GRect to;
     } cases[] = {
         {{0, 0, 10, 20}, {0, 1, -1, 0, 0, 0}, {-20, 0, 0, 10}},
+        {{0, 0, 10, 20}, {-1, 0, 0, -1, 10, 20}, {0, 0, 10, 20}},
         {{-kInfinity, 0, kInfinity, 10}, {1, 0, 0, 1, 5, 5}, {-kInfinity, 5, kInfinity, 15}},
         {{1, 1, 2, 2}, GMatrix{2, 1, 0, 2, 10, 10}.Then(GMatrix{2, 1, 0, 2, 10, 10}.Inverted()), {1, 1, 2, 2}},
         {{1, 1, 2, 2}, GMatrix{0, 0, 0, 0, 0, 0}.Inverted(), {1, 1, 2, 2}},

@@ -61,13 +61,16 @@ static GPoint mapCorner(const GMatrix &matrix, GPoint corner)
 
 void GRect::Transform(const GMatrix &matrix)
 {
-    std::array<GPoint, 4> corners = GetCorners();
-    // The origin must not come first, because Include would give it a size.
-    if (corners[0] == GPoint())
-        std::swap(corners[0], corners[2]);
-    *this = {};
-    for (const GPoint corner : corners)
-        Include(mapCorner(matrix, corner));
+    const std::array<GPoint, 4> corners = GetCorners();
+    const GPoint first = mapCorner(matrix, corners[0]);
+    *this = {first.x, first.y, first.x, first.y};
+    for (const GPoint corner : corners) {
+        const auto [x, y] = mapCorner(matrix, corner);
+        *this = {std::min(x0, x), std::min(y0, y), std::max(x1, x), std::max(y1, y)};
+    }
+    // What shrinks to the origin does not become empty.
+    if (IsEmpty())
+        Include({});
 }
 
 GPoint GRect::AnchorPoint(int anchor, int rotation) const
