@@ -92,6 +92,16 @@ TEST(TrueTypeWriter, FollowsCompositeGlyphsOnceAndWritesAValidDirectory)
     EXPECT_EQ(sum, 0xB1B0AFBA);
 }
 
+TEST(TrueTypeWriter, TakesGlyphsThatAreNotInTheOrderOfTheirNumbers)
+{
+    constexpr std::size_t kOffsetOfGlyph1 = 12 + 6 * 16 + 6 + 2;
+    std::string data = writeCompositeFont({{}, {0}, {}});
+    std::swap_ranges(&data[kOffsetOfGlyph1], &data[kOffsetOfGlyph1 + 2], &data[kOffsetOfGlyph1 + 2]);
+    const TTTableDirectory font{GBytes(data)};
+    const TTTableDirectory subset(GBytes(GFTTStripper::Subset(font, std::vector{2})));
+    EXPECT_EQ(subset.GetTable("glyf").View(), font.GetTable("glyf").View().substr(0, 28));
+}
+
 TEST(TrueTypeWriter, RefusesDamagedFonts)
 {
     const std::string whole = writeCompositeFont({{}, {0}});

@@ -2,6 +2,7 @@
 
 #include "pdf/postscript/byte_reader.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace {
@@ -26,29 +27,29 @@ GBytes getRequiredTable(const TTTableDirectory &font, std::string_view tag)
 class GlyphTable
 {
 public:
-    explicit GlyphTable(const TTTableDirectory &font)
-        : glyf_(getRequiredTable(font, "glyf")), loca_(getRequiredTable(font, "loca"))
+    explicit GlyphTable(const TTTableDirectory &font) : glyf_(getRequiredTable(font, "glyf"))
     {
         static constexpr int kGlyphCountField = 4;
         static constexpr int kLocaFormatField = 50;
         count_ = GFByteReader(getRequiredTable(font, "maxp").View(), GFError::OutsideTable, kGlyphCountField).Word();
         hasLongOffsets_ =
             GFByteReader(getRequiredTable(font, "head").View(), GFError::OutsideTable, kLocaFormatField).Word() != 0;
+        ReadOffsets(getRequiredTable(font, "loca"));
     }
 
     int GetCount() const { return count_; }
     std::size_t GetSize() const { return glyf_.Size(); }
 
-    // Many fonts let the last glyph end a few bytes behind the table.
+    // Some fonts have their glyphs in another order than their offsets, or an offset of 0 for each glyph that was dropped. So a
+    // glyph ends where the next one in the table begins. Many fonts let the last one end a few bytes behind the table.
     std::string_view GetGlyph(int glyph) const
     {
-        const std::uint64_t start = GetOffset(glyph);
-        std::uint64_t end = GetOffset(glyph + 1);
-        if (glyph + 1 == count_)
-            end = std::min<std::uint64_t>(end, glyf_.Size());
-        if (start == end)
+        const std::uint32_t start = offsets_[glyph];
+        if (start == offsets_[glyph + 1])
             return {};
-        return GFByteReader(glyf_.View(), GFError::OutsideTable, static_cast<std::int64_t>(start)).Take(end - start);
+        const auto next = std::ranges::upper_bound(sortedOffsets_, start);
+        const std::size_t end = next == sortedOffsets_.end() ? glyf_.Size() : std::min<std::size_t>(*next, glyf_.Size());
+        return GFByteReader(glyf_.View(), GFError::OutsideTable, start).Take(end - start);
     }
 
     // Short offsets count words.
@@ -61,16 +62,24 @@ public:
     }
 
 private:
-    std::uint64_t GetOffset(int glyph) const
+    // Glyphs whose offsets are missing are empty.
+    void ReadOffsets(const GBytes &loca)
     {
-        GFByteReader reader(loca_.View(), GFError::OutsideTable, glyph * (hasLongOffsets_ ? 4 : 2));
-        return hasLongOffsets_ ? reader.Long() : reader.Number(2) * 2;
+        GFByteReader reader(loca.View(), GFError::OutsideTable);
+        while (std::ssize(offsets_) <= count_ && !reader.AtEnd())
+            offsets_.push_back(hasLongOffsets_ ? reader.Long() : reader.Number(2) * 2);
+        offsets_.resize(count_ + 1, static_cast<std::uint32_t>(glyf_.Size()));
+        sortedOffsets_ = offsets_;
+        std::ranges::sort(sortedOffsets_);
     }
 
     GBytes glyf_;
-    GBytes loca_;
     int count_ = 0;
     bool hasLongOffsets_ = false;
+
+    // Where each glyph begins, and where the last one ends.
+    std::vector<std::uint32_t> offsets_;
+    std::vector<std::uint32_t> sortedOffsets_;
 };
 
 void appendComponents(std::string_view glyph, std::vector<int> &components)
