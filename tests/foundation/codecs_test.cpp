@@ -126,6 +126,17 @@ TEST(JPEG, GivesBackNearlyWhatWasEncoded)
     EXPECT_EQ(errorOf([] { return run<GDCTEncode>("too wide", GJPEGParams{70000, 1, 1}); }), GError::BadJPEG);
 }
 
+TEST(JPEG, TakesComponentsByTheirNames)
+{
+    const std::string picture = makeRamp(20, 9, 3);
+    std::string data = run<GDCTEncode>(picture, GJPEGParams{20, 9, 3, 0, 95});
+    const std::size_t frame = data.find("\xFF\xC0") + 10;
+    const std::size_t scan = data.find("\xFF\xDA") + 5;
+    for (std::size_t i = 0; i < 3; ++i)
+        data[frame + 3 * i] = data[scan + 2 * i] = "RGB"[i];
+    EXPECT_LE(largestDifference(run<GDCTDecode>(data), picture), 12);
+}
+
 TEST(JPEG2000, EveryOptionOfTheEncoderGivesTheSameImage)
 {
     const GJPXEncodeOptions cases[] = {

@@ -44,10 +44,11 @@ bool isTransformed(int setting, int colors)
     return setting < 0 ? colors == 3 : setting > 0;
 }
 
-// Files without an Adobe marker do not say how their colours are meant.
+// Files without an Adobe marker do not say how their colours are meant, unless they call them R, G and B.
 void chooseColors(jpeg_decompress_struct &codec, int setting)
 {
-    if (codec.saw_Adobe_marker)
+    const bool isNamedRGB = codec.jpeg_color_space == JCS_RGB;
+    if (codec.saw_Adobe_marker || (setting < 0 && isNamedRGB))
         return;
     const bool transformed = isTransformed(setting, codec.num_components);
     codec.jpeg_color_space = codec.out_color_space = JCS_UNKNOWN;

@@ -8,7 +8,8 @@ struct GJPEGParams
     int rows = 0;
     int colors = 0;
 
-    // The transform is off at 0, on at 1, and at -1 on for three colours. A marker in the file overrides it.
+    // The transform is off at 0, on at 1, and at -1 on for three colours that the file does not call R, G and B. A marker in the
+    // file overrides it.
     int colorTransform = -1;
 
     // Encoding takes no higher quality, which would only make the data larger.
