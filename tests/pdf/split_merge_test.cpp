@@ -44,9 +44,13 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
     folder.Write("book.pdf", makeFile(makePages(12)));
     folder.Write("zero.pdf", makeFile(makePages(2, "", "/PageLabels << /Nums [ 0 << /S /D /P <FEFF00000041> >> ] >>")));
     folder.Write("labelled.pdf", makeFile(makePages(5, "", labels)));
+    std::string longName;
+    while (longName.size() < 250)
+        longName += "\u00E9";
+    folder.Write(longName + ".pdf", makeFile(makePages(2)));
     const struct
     {
-        const char *input;
+        std::string input;
         const char *options;
         std::vector<std::string> names;
     } cases[] = {
@@ -55,6 +59,7 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
         {"zero", "-PagesPerFile 1 -Suffix [Label]", {"zero#A1.pdf", "zero#A2.pdf"}},
         {"book", "-PagesPerFile 6 -Prefix '' -Suffix _x", {"book_x.pdf", "book_x_07.pdf"}},
         {"book", "-PagesPerFile 12 -Suffix -h", {"book-h.pdf"}},
+        {longName, "-PagesPerFile 1", {longName.substr(0, 234) + "1.pdf", longName.substr(0, 234) + "2.pdf"}},
         {"labelled",
          "-PagesPerFile 2 -Suffix _[Label]_[LastLabel]",
          {"labelled_A#1_A#2.pdf", "labelled_A#3_A#3.pdf", "labelled_i_ii.pdf"}},

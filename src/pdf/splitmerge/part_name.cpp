@@ -2,6 +2,8 @@
 
 #include "pdf/splitmerge/options.h"
 
+#include <algorithm>
+
 static std::string padded(int number, int total)
 {
     const std::string digits = std::to_string(number);
@@ -27,11 +29,24 @@ static std::string replaceTags(std::string text, const GPartNumbers &numbers)
 
 static constexpr char extension[] = ".pdf";
 
+// Cuts off what is too long, but no character in two.
+static std::string shortened(const std::string &text, std::size_t length)
+{
+    const auto isWithinCharacter = [&text](std::size_t at) { return (text[at] & 0xC0) == 0x80; };
+    while (length > 0 && length < text.size() && isWithinCharacter(length))
+        --length;
+    return text.substr(0, length);
+}
+
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers)
 {
-    const std::string name = replaceTags(prefix, numbers) + baseName + replaceTags(suffix, numbers) + extension;
-    return GPathName::ReplaceIllegalFileNameChars(name, '#');
+    // File systems limit a name to 255 bytes, and MakeUnique may add a number.
+    constexpr std::size_t longestName = 240;
+    const std::string front = replaceTags(prefix, numbers);
+    const std::string back = replaceTags(suffix, numbers) + extension;
+    const std::size_t taken = std::min(front.size() + back.size(), longestName);
+    return GPathName::ReplaceIllegalFileNameChars(front + shortened(baseName, longestName - taken) + back, '#');
 }
 
 bool GPartNames::Take(const std::string &name)

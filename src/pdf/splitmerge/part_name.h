@@ -15,7 +15,7 @@ struct GPartNumbers
     std::string lastLabel;
 };
 
-// Prefix and suffix may hold tags: [Index], [LastIndex], [Label], [LastLabel] and [Total].
+// Prefix and suffix may hold tags: [Index], [LastIndex], [Label], [LastLabel] and [Total]. A long base name loses its end.
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers);
 
