@@ -373,9 +373,10 @@ TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
     GODocument current = open("Current", "", "/FT /Tx " + drawn);
     CopyPages(current, 0, 1, target, 3);
     EXPECT_FALSE(form.HasKey(kNameNeedAppearances)) << "Readers would draw the current field anew, too.";
-    EXPECT_EQ(form.Get(kNameQ).GetInteger(), 1);
     const GAArray fields = form.GetArray(kNameFields);
     ASSERT_EQ(fields.GetCount(), 2);
+    EXPECT_EQ(form.GetNumber(kNameQ), 1);
+    EXPECT_EQ(fields.GetDict(1).GetNumber(kNameQ), 0) << "The fields of the second file would be centred, too.";
     const auto widgetOf = [&target](int page) { return target.GetPage(page).GetDictionary().GetArray(kNameAnnots).GetDict(0); };
     EXPECT_TRUE(fields.Get(0).IsSame(widgetOf(1)));
     EXPECT_TRUE(fields.GetDict(1).GetArray(kNameKids).Get(0).IsSame(widgetOf(2)));

@@ -135,8 +135,9 @@ static void addFields(const std::vector<std::vector<GADict>> &trees, const GADic
     const GAArray fields = GetOrCreateArray(form, kNameFields);
     const bool isFirst = fields.GetCount() == 0;
     GADict holder = isFirst ? form : makeGroup(target, fields, resources);
-    for (const GNameAtom inherited : {kNameDA, kNameQ})
-        holder.Put(inherited, strategy.Clone(from.Get(inherited)));
+    holder.Put(kNameDA, strategy.Clone(from.Get(kNameDA)));
+    // Without an alignment here, the fields of a further file would take that of the first one's form.
+    holder.Put(kNameQ, from.FindInteger(kNameQ).value_or(0));
     FormFonts fonts(from, resources, strategy);
     fonts.Translate(holder);
     GAArray list = isFirst ? fields : GetOrCreateArray(holder, kNameKids);
