@@ -41,12 +41,15 @@ static std::string shortened(const std::string &text, std::size_t length)
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers)
 {
-    // File systems limit a name to 255 bytes, and MakeUnique may add a number.
-    constexpr std::size_t longestName = 240;
+    // File systems limit a name to 255 bytes. MakeUnique may add a number to one that has been cut.
+    constexpr std::size_t longestName = 255;
+    constexpr std::size_t longestCutName = 240;
     const std::string front = replaceTags(prefix, numbers);
     const std::string back = replaceTags(suffix, numbers) + extension;
-    const std::size_t taken = std::min(front.size() + back.size(), longestName);
-    return GPathName::ReplaceIllegalFileNameChars(front + shortened(baseName, longestName - taken) + back, '#');
+    const std::size_t added = front.size() + back.size();
+    const bool fits = added + baseName.size() <= longestName;
+    const std::string base = fits ? baseName : shortened(baseName, longestCutName - std::min(added, longestCutName));
+    return GPathName::ReplaceIllegalFileNameChars(front + base + back, '#');
 }
 
 bool GPartNames::Take(const std::string &name)
