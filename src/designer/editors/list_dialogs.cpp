@@ -86,11 +86,8 @@ SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
     m_list->setObjectName(u"offered"_s);
     m_list->setAccessibleName(request.title);
     const auto filter = [this](const QStringList &terms) {
-        for (int i = 0; i < m_list->count(); ++i)
-            m_list->item(i)->setHidden(!isFoundBy(m_list->item(i)->text(), terms));
-        // OK must not take a row that the search has hidden.
-        if (!m_list->currentItem() || m_list->currentItem()->isHidden())
-            m_list->setCurrentItem(firstFound(*m_list));
+        m_searched = terms;
+        showFound();
     };
     content()->addWidget(searchFor(m_list, filter, [this] { m_list->setFocus(); }));
     content()->addWidget(m_frame, 1);
@@ -110,7 +107,19 @@ QFuture<void> SelectFromLibraryDialog::fill(QFuture<QStringList> offered, QStrin
     m_list->addItems(items);
     m_frame->setEmptyText(whyEmpty(answer));
     m_list->setCurrentRow(chosen.isEmpty() ? 0 : int(items.indexOf(chosen)));
+    // The user may have begun to search before the answer.
+    if (!m_searched.isEmpty())
+        showFound();
     m_list->scrollToItem(m_list->currentItem());
+}
+
+void SelectFromLibraryDialog::showFound()
+{
+    for (int i = 0; i < m_list->count(); ++i)
+        m_list->item(i)->setHidden(!isFoundBy(m_list->item(i)->text(), m_searched));
+    // OK must not take a row that the search has hidden.
+    if (!m_list->currentItem() || m_list->currentItem()->isHidden())
+        m_list->setCurrentItem(firstFound(*m_list));
 }
 
 QString SelectFromLibraryDialog::value() const

@@ -21,8 +21,12 @@ public:
 private:
     QFuture<void> fill(QFuture<QStringList> offered, QString chosen);
 
+    // Hides what the search leaves out.
+    void showFound();
+
     QListWidget *m_list;
     PaneFrame *m_frame;
+    QStringList m_searched;
 };
 
 // Many out of a list, in an order of one's own.

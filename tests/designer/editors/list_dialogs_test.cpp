@@ -1,6 +1,7 @@
 #include "designer/editors/list_dialogs.h"
 
 #include "corekit/values/value_document.h"
+#include "designer/widgets/await.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -38,4 +39,21 @@ TEST(ListDialogs, OkTakesNoRowThatTheSearchHides)
     EXPECT_TRUE(waitFor([&dialog] { return dialog.value().startsWith(u"JPEG"_s); })) << dialog.value();
     QTest::keyClicks(search, u"?"_s);
     EXPECT_TRUE(waitFor([&dialog] { return dialog.value().isEmpty(); })) << dialog.value();
+}
+
+TEST(ListDialogs, WordsThatAreTypedBeforeAPluginHasAnsweredChooseInItsList)
+{
+    struct SlowLibrary : IPropertyParent
+    {
+        QFuture<QStringList> configuratorData(QString) override { return answer.future(); }
+        const GuiLib::Answer<QStringList> answer;
+    };
+    const auto library = std::make_shared<SlowLibrary>();
+    GuiLib::SelectFromLibraryDialog dialog({.editorId = u"askplugin"_s, .owner = library});
+    dialog.show();
+    auto *search = dialog.findChild<QLineEdit *>();
+    QTest::keyClicks(search, u"coated"_s);
+    QTest::keyClick(search, Qt::Key_Return);
+    library->answer({u"Newsprint"_s, u"Coated"_s});
+    EXPECT_TRUE(waitFor([&dialog] { return dialog.value() == "Coated"_L1; })) << dialog.value();
 }
