@@ -1,5 +1,6 @@
 #include "designer/canvas/job_counter.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/flow/file_filter.h"
 #include "designer/canvas/backing_folders.h"
@@ -33,9 +34,11 @@ int countEntries(const FlowObject &element)
     return count;
 }
 
+// The window waits for this thread when a flow goes, and when the program ends. So the share itself is asked whether it answers,
+// and not what the system remembers of the folder.
 int countJobs(const FlowObject &element)
 {
-    if (existingBackingFolder(element).isEmpty())
+    if (!ZECore::FileHandler::isReachable(backingFolder(element)))
         return 0;
     if (element.is(ZECore::ElementType::ProblemFilesFolder))
         return int(std::min<qsizetype>(problemJobs(element).size(), ElementItem::endless));
