@@ -76,7 +76,11 @@ FlowActivation::FlowActivation(FlowManager &flows, OstrelConnection &connection,
 
 QFuture<void> FlowActivation::startFlows(QStringList ids)
 {
-    ids.removeIf([this](const QString &id) { return !m_flows.flow(id) || m_flows.flow(id)->isActive(); });
+    // The server may still be checking a flow when somebody clicks again.
+    ids.removeIf([this](const QString &id) {
+        const FlowView *view = m_flows.flow(id);
+        return !view || view->isActive() || view->isHandedOver();
+    });
     const auto settled = co_await m_flows.settleVersions(ids);
     ZECore::Lease hold = m_dialog.hold(tr("activating flow"));
     QList<ZECore::FlowPtr> snapshots;

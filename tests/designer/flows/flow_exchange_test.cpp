@@ -1041,6 +1041,22 @@ TEST(FlowActivation, TheSlowerOfTwoDesignersReplacesNothing)
     EXPECT_EQ(flows.server.flow(id)->getFlowName(), "Theirs");
 }
 
+// Its scripts may take their time to check it, and the window goes on meanwhile.
+TEST(FlowActivation, AFlowThatIsBeingActivatedIsNotActivatedOnceMore)
+{
+    Exchange flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
+    const QString id = flows.id(u"A"_s);
+    flows.server.delay(u"SubmitFlow"_s, 500);
+    const QFuture<void> first = activation.startFlows({id});
+    ASSERT_TRUE(
+        waitFor([&] { return flows.designer.flow(u"A"_s)->isHandedOver() && flows.server.wasAsked(u"SendDesignerRequest"_s); }));
+    flows.finish(activation.startFlows({id}));
+    flows.finish(first);
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; }));
+    EXPECT_EQ(flows.server.timesAsked(u"SendDesignerRequest"_s), 1) << "the second one would be refused, because the flow runs";
+}
+
 TEST(FlowActivation, SaysWhenNoAnswerHasCome)
 {
     Exchange flows;
