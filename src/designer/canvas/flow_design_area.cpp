@@ -128,6 +128,8 @@ void FlowDesignArea::revealFlow()
 void FlowDesignArea::showFlows()
 {
     keepPlace();
+    if (flowScene())
+        flowScene()->countJobs({}); // or it would go on looking into its folders
     showBars();
     const QList<FlowView *> flows = m_shown.flows();
     const int maximum = FlowTiles::maximum();

@@ -843,6 +843,19 @@ TEST(Canvas, CountsJobsWhileItIsInSight)
     ASSERT_TRUE(QDir(canvas.find(u"In"_s).getFolderPath()).mkdir(u"two"_s));
     canvas.area.show();
     EXPECT_TRUE(waitFor([&] { return in->jobs() == 2; }));
+
+    const QTemporaryDir folder;
+    FlowBuilder another(u"Next"_s);
+    const QString id = another.add(u"Folder"_s, {64, 96}, {{u"Path"_s, folder.path()}}).getId();
+    FlowView next(another.flow()->freeze(), {}, canvas.connection);
+    next.setState(ZECore::FlowState::Running);
+    canvas.shown.show({&next});
+    ASSERT_TRUE(arrive(u"three.pdf"_s));
+    for (const int round : {1, 2}) {
+        ASSERT_TRUE(QFile(folder.filePath(QString::number(round))).open(QIODevice::WriteOnly));
+        EXPECT_TRUE(waitFor([&] { return static_cast<ElementItem *>(next.scene().flowItem(id))->jobs() == round; }));
+    }
+    EXPECT_EQ(in->jobs(), 2) << "Nobody sees that flow any more";
 }
 
 TEST(Canvas, AConnectionsMenuOffersTheMasksOfItsFiles)
