@@ -117,7 +117,8 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
             view->setState(FlowState::Starting);
             continue;
         }
-        const bool isShown = texts.size() == 1 && isExplainedByElements(validator);
+        // Whoever works on another flow by now keeps that one: his keys would change this one.
+        const bool isShown = texts.size() == 1 && isExplainedByElements(validator) && m_flows.isShown(texts[i].id);
         if (isShown)
             m_flows.showFlowElement(texts[i].id, validator.objectIds.first());
         const QStringList lines = problemLines(*view->flow(), validator);

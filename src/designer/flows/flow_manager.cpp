@@ -508,6 +508,12 @@ void FlowManager::showFlows(const QStringList &ids)
         m_shown.show(views);
 }
 
+bool FlowManager::isShown(const QString &id) const
+{
+    const FlowView *view = m_shown.inHand();
+    return view && view->flowId() == id;
+}
+
 void FlowManager::showFlowElement(const QString &flowId, const QString &elementId)
 {
     FlowView *view = flow(flowId);

@@ -108,6 +108,9 @@ public:
 
     void showFlows(const QStringList &ids);
 
+    // True for the flow that the user works on: the one on the canvas, or the selected tile.
+    bool isShown(const QString &id) const;
+
 public slots:
     void showFlowElement(const QString &flowId, const QString &elementId);
 

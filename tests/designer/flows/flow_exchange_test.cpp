@@ -1067,6 +1067,22 @@ TEST(FlowActivation, SaysWhenNoAnswerHasCome)
     EXPECT_TRUE(message->text().startsWith("The server does not answer"_L1)) << message->text();
 }
 
+// Keys that are meant for the other flow would change this one.
+TEST(FlowActivation, ARefusedFlowDoesNotTakeTheCanvasFromAnother)
+{
+    Exchange flows;
+    flows.designer.selectFlow(u"A"_s);
+    flows.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
+    flows.server.delay(u"SubmitFlow"_s, 500);
+    flows.designer.core().workspace().activation.startFlows({flows.id(u"A"_s)});
+    ASSERT_TRUE(waitFor([&] { return flows.server.wasAsked(u"SendDesignerRequest"_s); }));
+    flows.designer.selectFlow(u"B"_s);
+    const QMessageBox *message = flows.designer.message(u"Flow activation failed"_s);
+    EXPECT_EQ(flows.designer.flow()->flowName(), u"B"_s);
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->informativeText(), "A\n - In: Path: Folder is missing");
+}
+
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)
 {
     Exchange flows;
