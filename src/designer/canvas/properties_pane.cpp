@@ -185,9 +185,9 @@ void PropertiesPane::showSelection()
     FlowView *view = m_shown.inHand();
     const QStringList ids = view ? view->selectedIds() : QStringList();
     const QStringList subject = (view ? QStringList(view->flowId()) : QStringList()) + ids;
-    if (subject != m_subject)
-        // A typed value belongs to what was selected while it was typed.
-        m_explorer->commit();
+    // A typed value belongs to what was selected while it was typed, and the keys that follow must not change what comes now.
+    if (subject != m_subject && m_explorer->commit())
+        setFocus();
     m_subject = subject;
     if (auto group = m_group && ids.isEmpty() ? m_group() : nullptr) {
         m_frame->setEmptyText({});

@@ -260,10 +260,9 @@ void PropertiesExplorer::openCell()
         m_cell->takeFocus();
 }
 
-void PropertiesExplorer::commit()
+bool PropertiesExplorer::commit()
 {
-    if (m_cell)
-        m_cell->commit();
+    return m_cell && m_cell->commit();
 }
 
 bool PropertiesExplorer::moveBy(int rows)

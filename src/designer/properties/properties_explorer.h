@@ -30,8 +30,8 @@ public:
     // Updates the values in place, and the rows only where they have changed.
     void refresh();
 
-    // Enters what is being typed.
-    void commit();
+    // Enters what is being typed. False when nothing was.
+    bool commit();
 
     void setReadOnly(bool readOnly);
 

@@ -204,13 +204,14 @@ void PropertyCell::showValue(const IProperty &property)
     m_line->setCursorPosition(cursor);
 }
 
-void PropertyCell::commit()
+bool PropertyCell::commit()
 {
     if (!m_line || !m_line->isModified())
-        return;
+        return false;
     m_line->setModified(false);
     if (const QString text = enteredText(*m_line); text != m_shown)
         emit entered({text, XMLValues::EDITOR_INLINE});
+    return true;
 }
 
 bool PropertyCell::opensEditor() const

@@ -26,8 +26,8 @@ public:
     // Shows the value as it is now. What is being typed stays.
     void showValue(const IProperty &property);
 
-    // Enters what was typed.
-    void commit();
+    // Enters what was typed. False when nothing was.
+    bool commit();
 
     // Does what a double click does.
     void runLastEditor();

@@ -557,6 +557,31 @@ TEST(Workspace, MessagesCanBeReadOnASmallScreen)
     }
 }
 
+TEST(Workspace, WhatIsTypedChangesNoFlowThatComesOnItsOwn)
+{
+    StandIn server({twoFolders(u"A"_s), twoFolders(u"B"_s)});
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    designer.selectFlow(u"A"_s);
+    FlowView &flow = *designer.flow();
+    const QString folder = flow.flow()->getFlowObjects().first().getId();
+    flow.select({folder});
+    auto &rows = *designer.window().findChild<GuiLib::PropertiesExplorer *>();
+    ASSERT_TRUE(waitFor([&] {
+        rows.select(u"Name"_s);
+        return rows.findChild<QWidget *>(u"cell_Name"_s);
+    }));
+    designer.settle();
+    rows.findChild<QWidget *>(u"cell_Name"_s)->setFocus();
+    const auto type = [](const QString &text) { QTest::keyClicks(QApplication::focusWidget(), text); };
+    type(u"Pro"_s);
+    designer.core().workspace().flows.showFlows({designer.flow(u"B"_s)->flowId()}); // as an import does
+    ASSERT_TRUE(waitFor([&] { return flow.flow()->getFlowObject(folder).getName().startsWith("Pro"_L1); }));
+    QCoreApplication::processEvents();
+    type(u"ofs\r"_s);
+    EXPECT_TRUE(designer.flow(u"B"_s));
+}
+
 TEST(Workspace, NamesALogThatCannotBeOpened)
 {
     StandIn server({twoFolders(u"Jobs"_s)});
