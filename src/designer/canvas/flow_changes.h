@@ -16,7 +16,7 @@ inline const QString automanaged = QStringLiteral("#automanaged#");
 
 ZECore::FlowObject placeElement(ZECore::Flow &flow, const QString &type, QPoint position, const FieldValues &values = {});
 
-// A name with the next free number. Numbers are never used twice.
+// A folder whose path the server chooses never gets a number for the second time.
 QString nameForNew(ZECore::Flow &flow, const ZECore::FlowObject &element);
 
 // Over a new folder in the middle when `withFolder`; the connection that ends at `to`.
