@@ -305,6 +305,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         question.standard = 1;
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)
             co_return;
+        ids.removeIf([this](const QString &id) { return !m_flows.flow(id); }); // Another designer may have deleted it.
     }
     emit deletionBegins();
     const ZECore::Lease hold = m_dialog.hold(tr("deleting flow"));

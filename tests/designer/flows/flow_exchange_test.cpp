@@ -807,6 +807,20 @@ TEST(FlowExchange, TellsBeforeFilesAreDeletedWithTheirFlow)
     question->close();
 }
 
+TEST(FlowExchange, AFlowThatIsDeletedElsewhereDuringTheQuestionIsNoFailure)
+{
+    Exchange flows;
+    const QString id = flows.id(u"A"_s);
+    const QFuture<void> deletion = flows.exchange().deleteFlows({id});
+    QMessageBox *question = flows.designer.message(u"Confirm flow removal"_s);
+    ASSERT_TRUE(question && flows.server.remove(id));
+    flows.finish(flows.designer.core().workspace().flows.resynchronize());
+    ASSERT_FALSE(flows.designer.flow(u"A"_s));
+    QTest::keyClick(question, Qt::Key_Y);
+    flows.finish(deletion);
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 0) << "It would be refused";
+}
+
 TEST(FlowExchange, ARunningFlowIsExportedWithTheLockThatIsShown)
 {
     Exchange flows;
