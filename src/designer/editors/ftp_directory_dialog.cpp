@@ -346,8 +346,9 @@ QFuture<bool> FTPDirectoryDialog::enter(QString folder)
 
 QFuture<void> FTPDirectoryDialog::enterAndChoose(QString folder)
 {
+    const QString before = m_path->text();
     const auto isEntered = co_await enter(folder);
-    if (isEntered == Reply::Yes)
+    if (isEntered == Reply::Yes && m_path->text() == before) // else the user has typed another one meanwhile
         choosePath(folder);
 }
 

@@ -163,7 +163,7 @@ TEST(FtpDirectory, OpensAtThePresentValueAndHandsBackWhatWasChanged)
                                      {u"FTPPassword"_s, u"wrong"_s},
                                      {u"FTPPassive"_s, u"Yes"_s}}});
     auto &folders = user::shown<QListWidget>(*editing, "folders");
-    const auto &path = user::shown<QLineEdit>(*editing, "path");
+    auto &path = user::shown<QLineEdit>(*editing, "path");
     ASSERT_TRUE(
         waitFor([&] { return user::shown<QPlainTextEdit>(*editing, "log").toPlainText().contains("Cannot log onto"_L1); }));
     (*editing).activateWindow();
@@ -183,6 +183,17 @@ TEST(FtpDirectory, OpensAtThePresentValueAndHandsBackWhatWasChanged)
         QTest::keyClick(&folders, Qt::Key_Return);
         ASSERT_TRUE(waitFor([&] { return path.text() == above; }));
     }
+    const QString typed = u"/typed before the answer"_s;
+    user::clickRow(*editing, "folders", u"anna"_s);
+    QTest::keyClick(&folders, Qt::Key_Return);
+    path.setText(typed);
+    ASSERT_TRUE(waitFor([&] { return !folders.findItems(u"Auftr\u00e4ge"_s, Qt::MatchExactly).isEmpty(); }));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(path.text(), typed);
+    QTest::keyClick(&folders, Qt::Key_Home);
+    QTest::keyClick(&folders, Qt::Key_Return);
+    ASSERT_TRUE(waitFor([&] { return path.text() == "//home"_L1; }));
+
     user::clickRow(*editing, "folders", u"anna"_s);
     const EditedValue edited = editing.pressOk();
     EXPECT_EQ(edited.value, "//home/anna");
