@@ -104,6 +104,13 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
     return explain(log, failed, u"'%1': '%2' can't be made"_s.arg(from, to));
 }
 
+// True when somebody has written to the source since it was measured. He would lose that if it were removed now.
+bool hasGrown(const QString &source, const std::optional<Extent> &measured)
+{
+    const std::optional<Extent> present = Extent::of(QFile::encodeName(source));
+    return measured && present && present->hasGrownSince(*measured);
+}
+
 // The source leaves its place in one step or not at all; only then is it deleted piece by piece. When its line breaks over that,
 // nobody knows whether it has left, so the copy is the file from then on.
 bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log)
@@ -114,6 +121,10 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     if (!platform::flushFolder(QFileInfo(to).path())) {
         Leftovers::instance().removeSoon(to, copied);
         return explain(log, u"Failed to move %1"_s, u"'%1': '%2' can't be written"_s.arg(from, to));
+    }
+    if (hasGrown(from, copied)) {
+        Leftovers::instance().removeSoon(to, copied);
+        return explain(log, u"Failed to move %1"_s, u"'%1': it was changed while it was being copied"_s.arg(from));
     }
     const QString leaving = hiddenBeside(from);
     const Lease note = Leftovers::instance().noteTarget(leaving);
@@ -137,7 +148,9 @@ bool replaceFromOtherVolume(const QString &from, const QString &to)
     const QString fresh = hiddenBeside(to);
     const FileAutoCleaner cleaner(fresh);
     const bool canLeave = ::access(QFile::encodeName(QFileInfo(from).path()), W_OK) == 0;
-    if (!canLeave || !copyThenShow(from, fresh, nullptr) || !replaceFile(platform::ItemPlace(fresh), platform::ItemPlace(to)))
+    const std::optional<Extent> copied = Extent::of(QFile::encodeName(from));
+    if (!canLeave || !copyThenShow(from, fresh, nullptr) || hasGrown(from, copied) ||
+        !replaceFile(platform::ItemPlace(fresh), platform::ItemPlace(to)))
         return false;
     Leftovers::instance().forget(to);
     return platform::flushFolder(QFileInfo(to).path()) && FileHandler::remove(from);

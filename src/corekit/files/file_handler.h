@@ -27,7 +27,8 @@ enum class Presence { There, Gone, Unknown };
 // they were. Links are never followed. Any thread.
 struct FileHandler
 {
-    // Moves the item, also to another volume. Fails when `to` exists.
+    // Moves the item, also to another volume. Fails when `to` exists, and when somebody writes to the item while it is copied
+    // there.
     static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr);
 
     // As rename(), but what has the name `to` is replaced. Within one volume, errno says why it has failed.

@@ -272,6 +272,25 @@ TEST_F(TwoVolumes, AFolderIsMovedToAnotherVolumeWhole)
     EXPECT_EQ(FileHandler::getFileList(there), QStringList{"a/.b"});
 }
 
+TEST_F(TwoVolumes, WhatIsStillWrittenStaysWhereItIs)
+{
+    const QStringList files{"a", "b"};
+    const auto writeAll = [&](const QByteArray &content) {
+        for (const QString &file : files)
+            writeFile(dir.filePath("job/" + file), content);
+    };
+    writeAll("begun");
+    const CopyObserver writer([&, copied = 0](qint64) mutable {
+        if (++copied == files.size()) // The first one is copied already.
+            writeAll("begun and done");
+        return true;
+    });
+    EXPECT_FALSE(FileHandler::rename(dir.filePath("job"), other.filePath("job")));
+    EXPECT_EQ(everythingIn(other.path()), QStringList());
+    for (const QString &file : files)
+        EXPECT_EQ(contentOf(dir.filePath("job/" + file)), "begun and done");
+}
+
 TEST_F(TwoVolumes, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
 {
     const QString copy = other.filePath("job");
