@@ -21,7 +21,7 @@ bool isForbiddenInNames(QStringView text, qsizetype at)
     const char16_t c = text[at].unicode();
     if (c < 0x20 || c == 0x7F || c == 0xFFFD || c == 0xFFFC)
         return true;
-    return QStringView(u"*?\"<>|").contains(text[at]) || (text[at].isSurrogate() && !isXmlCharacter(text, at));
+    return QStringView(u"*?\"<>|").contains(text[at]) || !isXmlCharacter(text, at);
 }
 
 QString replaceForbidden(const QString &text, QStringView alsoForbidden = {})

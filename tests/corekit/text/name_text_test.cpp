@@ -16,6 +16,7 @@ TEST(NameText, BecomesOnePathComponent)
         {"C:\\jobs/a.pdf", "C:\\jobs/a.pdf", "C__jobs_a.pdf"},
         {"a\tb\nc\x7F.pdf", "a_b_c_.pdf", "a_b_c_.pdf"},
         {"???", "___", "___"},
+        {"a\uFFFE\uFFFF", "a__", "a__"}, // A ticket could not hold them.
         {"../../etc", "../../etc", ".._.._etc"},
         {"..", "..", "__"},
         {" .hidden ", " .hidden ", " .hidden "},
