@@ -202,18 +202,25 @@ bool FileManager::readTicketOf(JobClaim &job)
     return true;
 }
 
-// The jobs that a postponed step was about to make, and those that get a new ticket with it.
+// The jobs that a postponed step was about to make, and those that get a new ticket with it. What an earlier step of the same job
+// has made is on its way.
 void FileManager::claimFurtherJobs(const QList<IJT> &tickets)
 {
     const std::lock_guard lock(m_mutex);
     QHash<QString, UnfinishedStep *> steps;
+    QSet<QString> places;
     for (UnfinishedStep &step : m_unfinished) {
+        const OpenStep &decided = step.decider.ticket().openStep();
         steps.insert(step.decider.m_jobId, &step);
-        for (const QString &ticket : step.decider.ticket().openStep().tickets)
+        for (const OpenStep::Put &put : decided.puts)
+            places << put.to;
+        for (const QString &ticket : decided.tickets)
             step.furtherJobs.push_back(claim(IJT::fromXml(ticket.toUtf8()).value_or(IJT()).getJobId()));
     }
     for (const IJT &further : tickets) {
-        if (UnfinishedStep *const step = steps.value(further.getMakerId()))
+        UnfinishedStep *const step = steps.value(further.getMakerId());
+        const bool mayBeToCome = step && (step->decider.ticket().isNull() || places.contains(further.getActiveFileName()));
+        if (mayBeToCome)
             step->furtherJobs.push_back(claim(further.getJobId()));
     }
 }

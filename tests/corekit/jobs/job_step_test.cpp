@@ -388,6 +388,23 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
     EXPECT_EQ(contentOf(to), "a");
 }
 
+TEST_F(JobSteps, AJobDoesNotWaitForALaterStepOfItsMaker)
+{
+    const IJT maker = enter("in/a.pdf", "a");
+    JobClaim claim = FileManager::instance().claim(maker.getJobId());
+    JobStep step(claim);
+    step.keepJob();
+    const QString made = step.putNewJob(maker.getActiveFileName(), path("in"), {}, {}, JobStep::Take::Copy).getJobId();
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    IJT decided = claim.ticket();
+    decided.setOpenStep({.puts = {{StepWork::stagedPath(path("away"), maker.getJobId()), path("away/a.pdf"), {}}}});
+    ASSERT_TRUE(claim.save(decided));
+    claim.release();
+    restart();
+    EXPECT_TRUE(FileManager::instance().isClaimed(maker.getJobId()));
+    EXPECT_FALSE(FileManager::instance().isClaimed(made));
+}
+
 // An order marks a job that waits, and goes on to a share with another one. The mark counts when the order has arrived there, and
 // until then nobody else may work on that job.
 TEST_F(JobSteps, AStartWritesTheTicketsOfOtherJobsWithTheStep)
