@@ -108,6 +108,12 @@ QString senderOf(const IJT &arrived, const QString &fileOwner)
     return user.isEmpty() ? fileOwner : user;
 }
 
+// True when somebody has written to an item between two looks at it, or has cut it or removed a part.
+bool differ(const std::optional<Extent> &before, const std::optional<Extent> &after)
+{
+    return before && after && (after->hasGrownSince(*before) || before->hasGrownSince(*after));
+}
+
 void reportUnsaved(const IJT &ticket)
 {
     log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "JobStep::commit");
@@ -435,18 +441,18 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     const std::optional<Extent> before = Extent::of(item.sourceOnDisk);
     item.isStaged = true;
     m_bringsNewContent = true;
-    if (!copyTo(item, item.sourceOnDisk, staged))
+    if (!copyTo(item, item.sourceOnDisk, staged, before))
         return false;
-    if (!companion.isEmpty() && !copyTo(item, QFile::encodeName(companion), stagedCompanion))
+    if (!companion.isEmpty() && !copyTo(item, QFile::encodeName(companion), stagedCompanion, before))
         return false;
     // A share that was unmounted after the first look has let the copy land below its mount point.
     if (KnownMounts::isUnmounted(folderOf(target)))
         return refuse(Failure::FolderUnreachable);
     const std::optional<Extent> after = Extent::of(item.sourceOnDisk);
     const bool leadsNowhere = !before && !after && QFileInfo(item.source).isSymLink();
-    const bool isUnchanged = before && after && !after->hasGrownSince(*before) && !before->hasGrownSince(*after);
+    const bool isMeasured = before && after;
     // Of unknown size, the source would later seem to have grown. So it would stay, and come twice.
-    if (!isUnchanged && !leadsNowhere)
+    if (differ(before, after) || (!isMeasured && !leadsNowhere))
         return refuse(Failure::SourceChanged);
     noteDelivery(item, staged);
     addPut(item, staged, stagedCompanion);
@@ -459,7 +465,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     return true;
 }
 
-bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &staged)
+bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &staged, const std::optional<Extent> &before)
 {
     // A step that was killed may have left one.
     (void)FileHandler::remove(staged);
@@ -476,6 +482,8 @@ bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &
     const QString original = QFile::decodeName(source);
     if (copy.hasLineBroken() || FileHandler::isAway(staged) || FileHandler::isAway(original))
         return refuse(Failure::FolderUnreachable);
+    if (differ(before, Extent::of(item.sourceOnDisk)))
+        return refuse(Failure::SourceChanged);
     if (platform::lacksRightsIn(folderOf(staged)))
         return refuse(Failure::NoPermission);
     // The element can only tell that it could not move the job.

@@ -155,8 +155,8 @@ private:
     bool refuseFile(const QString &file, int error);
     bool stageCopy(Item &, const QString &companion);
 
-    // The source is the item's file or its companion.
-    bool copyTo(const Item &, const QByteArray &source, const QString &staged);
+    // The source is the item's file or its companion, and `before` is what the file looked like.
+    bool copyTo(const Item &, const QByteArray &source, const QString &staged, const std::optional<Extent> &before);
     void addPut(Item &, const QString &from, const QString &companionFrom);
     bool dropWhatIsLeft();
     std::optional<Extent> extentWithoutPieces() const;

@@ -1274,20 +1274,22 @@ TEST_F(JobSteps, WhatCouldNotBeRemovedAtOnceGoesLaterUnlessPeopleHaveWrittenTher
     EXPECT_TRUE(QFile::exists(file)) << "a later step has nothing to do with it";
 }
 
-TEST_F(JobSteps, AFileThatGrowsWhileItIsCopiedIsNotDeliveredByHalves)
+TEST_F(JobSteps, AFileThatIsWrittenAnewWhileItIsCopiedIsNotDeliveredByHalves)
 {
-    const IJT job = enter("in/a.pdf", "a");
-    const CopyObserver writer([&](qint64) {
-        writeFile(job.getActiveFileName(), "and more");
-        return true;
-    });
-    JobClaim claim = FileManager::instance().claim(job.getJobId());
-    JobStep step(claim);
-    step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
-    EXPECT_FALSE(step.commit(Logging::instance()));
-    EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
-    EXPECT_TRUE(QFile::exists(job.getActiveFileName()));
-    EXPECT_TRUE(list("out").isEmpty());
+    for (const QByteArray &content : {"a"_ba, QByteArray(20 << 20, 'a')}) {
+        const IJT job = enter("in/a.pdf", content);
+        const CopyObserver writer([&](qint64) {
+            writeFile(job.getActiveFileName(), "longer or shorter");
+            return true;
+        });
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
+        EXPECT_TRUE(QFile::exists(job.getActiveFileName()));
+        EXPECT_TRUE(list("out").isEmpty());
+    }
 }
 
 TEST_F(JobSteps, AVersionNumberIsFoundAmongFewAndAmongThousands)
