@@ -663,8 +663,12 @@ bool JobStep::carryOut(ILogInterface &log)
     }
     // A name that was taken has become another one. Only that is written, since it also forgets the job's home folder.
     for (Item &item : m_items) {
-        if (item.put && item.ticket.getActiveFileName() != m_step.puts[*item.put].to)
-            item.ticket.setActiveFileName(m_step.puts[*item.put].to);
+        if (!item.put || item.ticket.getActiveFileName() == m_step.puts[*item.put].to)
+            continue;
+        item.ticket.setActiveFileName(m_step.puts[*item.put].to);
+        const bool isFurtherJob = item.kind == Item::New && &item.ticket != &decidingTicket();
+        if (isFurtherJob && !TicketStore::instance().write(item.ticket, TicketStore::Flush::No))
+            reportUnsaved(item.ticket);
     }
     for (Job &job : m_jobs) {
         const IJT &ticket = ticketOf(job);

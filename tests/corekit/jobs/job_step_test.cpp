@@ -1311,6 +1311,24 @@ TEST_F(JobSteps, AVersionNumberIsFoundAmongFewAndAmongThousands)
         EXPECT_EQ(add("many.pdf"), expected);
 }
 
+// Another flow may take it from there.
+TEST_F(JobSteps, AResultWhoseNameWasTakenIsStillKnown)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    end.getField(u"DuplicateLogic"_s).setValue(u"Keep unique name"_s);
+    writeFile(path("end/a.pdf"), "earlier");
+    const IJT job = enter("in/a.pdf", "a");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.keepJob();
+    step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    const QString result = step.tickets().last().getActiveFileName();
+    EXPECT_EQ(contentOf(result), "a");
+    EXPECT_EQ(identify(result), Newcomer::KnownJob);
+}
+
 TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
 {
     writeFile(path("out/._a.pdf"), "earlier");
