@@ -326,9 +326,10 @@ TEST_F(ExampleScripts, ATickThatAKilledServerHasCutOffLeavesOnlyWhatItHasFetched
         batch.sendToSingle(set);
         if (File.exists(root + 'second start')) return;
         File.move(root + 'outside.txt', batch.createPathWithName('outside.txt'));
+        File.write(root + 'fetched', '');
         s.sleep(60);
     })");
-    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(folder("fetched")); })) << "until then the file would go back";
     server.kill();
     writeFile(folder("second start"));
     ASSERT_TRUE(server.start());
