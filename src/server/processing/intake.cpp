@@ -334,11 +334,13 @@ FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue)
 
 bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, const QString &remotePath)
 {
-    const auto &site = dynamic_cast<FtpWatchFolder &>(folder);
+    auto &site = dynamic_cast<FtpWatchFolder &>(folder);
     const FlowPtr flow = IFlowManager::instance()->getFlow(folder.flowId());
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
-    if (element.isNull() || !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), site.isDir(remotePath)))
+    if (element.isNull() || !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), site.isDir(remotePath))) {
+        site.leaveOut(remotePath);
         return true;
+    }
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);
     ticket.setNextAction(element.getId(), element.getId(), element.getType());

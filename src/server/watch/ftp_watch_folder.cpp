@@ -147,6 +147,12 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
     m_marked.remove(remote);
 }
 
+void FtpWatchFolder::leaveOut(const QString &remote)
+{
+    const std::lock_guard lock(m_mutex);
+    m_leftOut.insert(remote);
+}
+
 bool FtpWatchFolder::isAlwaysDifferent(const QString &remote)
 {
     constexpr int enoughTimes = 3;
@@ -338,12 +344,13 @@ std::chrono::seconds FtpWatchFolder::restOfItems(const FtpManager &server) const
     return mayMissVersions ? std::clamp(listedUnit, usual, 2 * usual) : usual;
 }
 
-// Each takes some kilobytes of memory until it has been received, and that takes longer than the next scan.
+// Each takes some kilobytes of memory until it has been received, and that takes longer than the next scan. What is left out
+// takes hardly any, and never ends.
 bool FtpWatchFolder::hasEnoughJobs() const
 {
-    constexpr qsizetype mostMarked = 100'000;
+    constexpr qsizetype mostJobs = 100'000;
     const std::lock_guard lock(m_mutex);
-    return m_marked.size() >= mostMarked;
+    return m_marked.size() - m_leftOut.size() >= mostJobs;
 }
 
 // What file managers have left there goes with the folder.
@@ -384,6 +391,7 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
     }
     lock.lock();
     m_marked -= gone;
+    m_leftOut -= gone;
     m_items.swap(items);
     m_differences.removeIf([&](const auto &difference) { return !m_items.contains(difference.key()); });
     lock.unlock();

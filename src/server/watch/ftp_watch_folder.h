@@ -58,6 +58,9 @@ public:
     QString getFingerprint(const QString &remote) const;
     void setUnmarked(const QString &remote);
 
+    // For an announced item that is not to be received. It keeps its mark, so that it isn't announced again.
+    void leaveOut(const QString &remote);
+
     // For an item that was another on arrival than it was announced. True when that has happened several times and its listing
     // has stayed the same: the server then tells something wrong about it, and waiting does not help.
     bool isAlwaysDifferent(const QString &remote);
@@ -164,6 +167,9 @@ private:
     mutable std::mutex m_mutex;
     FtpTree m_items;
     QSet<QString> m_marked;
+
+    // The marked items that are not to be received.
+    QSet<QString> m_leftOut;
     QHash<QString, Difference> m_differences;
     QSet<QString> m_silentFolders;
     TimerThread m_timer;
