@@ -145,8 +145,12 @@ bool FlowSchedule::start(const QString &id, bool isReactivation)
     std::unique_lock lock(m_mutex);
     const bool wasStopped = isReactivation && !m_recalled.contains(id);
     const bool starts = mayBegin && !wasStopped && m_flows.changeState(id, FlowState::Ready, FlowState::Starting);
+    if (starts && !m_recalled.removeOne(id))
+        m_staysOff.removeOne(id);
     lock.unlock();
     oneByOne.unlock();
+    if (wasStopped)
+        return false;
     if (!starts) {
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
         return false;
@@ -156,7 +160,6 @@ bool FlowSchedule::start(const QString &id, bool isReactivation)
         const std::lock_guard lock(m_mutex);
         m_starting << id;
     }
-    forgetRecalled(id);
     log_debug(u"Flow has been scheduled for starting: "_s + id, "FlowSchedule::startFlowById");
     remember();
     m_wakeUp();

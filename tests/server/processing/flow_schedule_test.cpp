@@ -30,9 +30,13 @@ public:
     LogMessage lastRecord() const override { return {}; }
     void attach(std::shared_ptr<ILogInterface>) override {}
 
+    QStringList errors;
+
 protected:
     void write(const LogMessage &record, LogWeight) override
     {
+        if (record.type == LogType::Error)
+            errors << record.text;
         if (m_act && record.text.startsWith(u"Reactivating"))
             std::exchange(m_act, {})();
     }
@@ -187,10 +191,12 @@ TEST_F(Schedule, AFlowThatIsStoppedJustBeforeItsReactivationDoesNotStart)
     memory()->setValue(memoryKey, "1");
     schedule.recallFlows(false);
     bool isStopped = false;
-    Logging::instance().attach(std::make_shared<ReactivationLog>([&] { isStopped = schedule.stopFlowById("1"); }));
+    const auto log = std::make_shared<ReactivationLog>([&] { isStopped = schedule.stopFlowById("1"); });
+    Logging::instance().attach(log);
     schedule.reactivateFlows([](const Flow &) { return FlowSchedule::Readiness::Ready; });
     EXPECT_TRUE(isStopped);
     EXPECT_EQ(flows.getFlowState("1"), FlowState::Ready);
+    EXPECT_EQ(log->errors, QStringList()) << "this is what its user wanted";
 }
 
 TEST_F(Schedule, EachStartTellsOfAFlowThatStaysOffUntilSomebodyDecidesAboutIt)
