@@ -21,6 +21,7 @@ public:
     // The current snapshot of the flow, or null.
     virtual FlowPtr getFlow(const QString &id) const = 0;
 
+    // True also for one that is still starting: its first jobs run by then.
     virtual bool isFlowRunning(const QString &id) const = 0;
 
     // True when an element of any flow keeps its jobs in this folder, or in one below it, and when the flows are stored there.

@@ -185,7 +185,7 @@ bool FlowRegistry::isFlowRunning(const QString &id) const
 {
     std::shared_lock lock(m_mutex);
     const auto found = m_flows.find(id);
-    return found != m_flows.end() && found->second.state == FlowState::Running;
+    return found != m_flows.end() && (found->second.state == FlowState::Starting || found->second.state == FlowState::Running);
 }
 
 bool FlowRegistry::isFolderOfElement(const QString &folder) const

@@ -482,7 +482,7 @@ void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
         const FlowPtr flow = m_flows.getFlow(flowId);
         if (flow && clockWasSet)
             restartTimeOuts(*flow, start);
-        if (flow && m_flows.isFlowRunning(flowId))
+        if (flow && m_flows.getFlowState(flowId) == FlowState::Running)
             sendOverdueJobs(*flow, m_queue, stop);
     }
 }

@@ -25,7 +25,7 @@ public:
     // Builds and starts everything that the active flow consists of, apart from its element timers.
     [[nodiscard]] bool process(ZECore::FlowPtr);
 
-    // Starts the element timers. The flow must count as running by now, or their scripts would think that it is stopping.
+    // Starts the element timers. Call it once the flow can be stopped.
     void startRunnables(const QString &id);
 
     // Starts what had to wait until the system has threads again.

@@ -219,7 +219,7 @@ void FlowSchedule::pauseAllFlows()
 {
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr flow = m_flows.getFlow(id);
-        if (!flow || !m_flows.isFlowRunning(id))
+        if (!flow || m_flows.getFlowState(id) != FlowState::Running)
             continue;
         // It is listed before it stops, so that a server that is killed now starts it again.
         std::unique_lock lock(m_mutex);

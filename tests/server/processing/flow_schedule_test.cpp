@@ -199,6 +199,14 @@ TEST_F(Schedule, AFlowThatIsStoppedJustBeforeItsReactivationDoesNotStart)
     EXPECT_EQ(log->errors, QStringList()) << "this is what its user wanted";
 }
 
+TEST_F(Schedule, TheFirstJobsOfAFlowDoNotTakeItsStartForItsEnd)
+{
+    submit("1");
+    EXPECT_TRUE(schedule.startFlowById("1"));
+    EXPECT_EQ(flows.getFlowState("1"), FlowState::Starting);
+    EXPECT_TRUE(flows.isFlowRunning("1"));
+}
+
 TEST_F(Schedule, EachStartTellsOfAFlowThatStaysOffUntilSomebodyDecidesAboutIt)
 {
     const auto flowsInTrouble = [] {
