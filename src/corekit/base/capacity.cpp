@@ -41,7 +41,8 @@ Lease Capacity::waitFor(const Needs &needs, std::stop_token stop, Clock::time_po
     bool isMissing = findMissing(needs, place);
     while (isMissing && !stop.stop_requested() && Clock::now() < until) {
         const auto hasChanged = [this, since = m_lastChange] { return m_lastChange != since; };
-        m_lineMoves.wait_until(lock, stop, std::min(until, m_restEnds), hasChanged);
+        const Clock::time_point end = std::min(until, m_restEnds); // The wait reads it without the lock.
+        m_lineMoves.wait_until(lock, stop, end, hasChanged);
         endRests();
         isMissing = findMissing(needs, place);
     }
@@ -68,7 +69,8 @@ quint64 Capacity::change()
 void Capacity::waitForChange(quint64 since, Clock::time_point until, std::stop_token stop)
 {
     std::unique_lock lock(m_mutex);
-    m_changed.wait_until(lock, stop, std::min(until, m_restEnds), [&] { return m_lastChange != since; });
+    const Clock::time_point end = std::min(until, m_restEnds); // The wait reads it without the lock.
+    m_changed.wait_until(lock, stop, end, [&] { return m_lastChange != since; });
     endRests();
 }
 
