@@ -396,6 +396,7 @@ const QString tickThatFetches = R"(function timerFired(s) {
     const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
     if (s.isDeactivating() || !File.move(root + 'outside.txt', path))
         return;
+    File.write(root + 'fetched', '');
     while (!s.isDeactivating()) s.sleep(0.01);
     s.sleep(0.3);
     job.sendToSingle(path);
@@ -430,7 +431,7 @@ TEST_F(ExampleScripts, WhatATickHasFetchedOutlivesAKilledServer)
 {
     writeFile(folder("outside.txt"));
     startScript(tickThatFetches);
-    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(folder("fetched")); })) << "until then the file would go back";
     server.kill();
     ASSERT_TRUE(server.start());
     const QString problems = server.dataFolder("ProblemFiles/Own");
