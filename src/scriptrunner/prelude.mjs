@@ -43,12 +43,15 @@ export default function (session, global, classes, handleName) {
         }
     };
     // Qt's engine lacks flat(). Its sort() mixes up equal items, its replace() and split() go wrong where a match has no length,
-    // and a pattern between slashes that it can't read, such as one with a lookbehind, never matches anything.
+    // and a pattern between slashes that it can't read, such as one with a lookbehind, never matches anything. It tries one with
+    // the flag u only where the search begins. It takes no length for 0 in substr(), and fill() needs a value. JSON.parse() does
+    // nothing with its function, and JSON.stringify() nothing with a list of names.
     const define = (type, functions) => keys(functions).forEach(
         name => defineProperty(type.prototype, name, { writable: true, configurable: true, value: functions[name] }));
-    const { filter, sort } = Array.prototype;
+    const { fill, filter, sort } = Array.prototype;
     const { exec } = RegExp.prototype;
-    const { replace, search, split } = String.prototype;
+    const { parse, stringify } = JSON;
+    const { replace, split, substr } = String.prototype;
     const sorted = (items, compare) => {
         if (items.length < 2)
             return items;
@@ -65,9 +68,42 @@ export default function (session, global, classes, handleName) {
     // Throws an error when the pattern can't be read.
     const copyOf = ({ source, flags }) => new RegExp(source, flags);
     // The slower functions of the patterns themselves are right, but take much memory where a large text has many matches.
-    const mayMatchNothing = pattern =>
-        exec.call(copyOf(pattern), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, pattern.source);
+    const needsSlowOnes = pattern => pattern instanceof RegExp &&
+        (pattern.unicode || exec.call(copyOf(pattern), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, pattern.source));
+    // Finds a pattern with the flag u behind this place.
+    const findBehind = (start, pattern, text) => {
+        const here = copyOf({ source: pattern.source, flags: pattern.flags + "y" });
+        for (let at = start; at < text.length;) {
+            at += text.codePointAt(at) > 0xFFFF ? 2 : 1;
+            here.lastIndex = at;
+            const found = exec.call(here, text);
+            if (found && pattern.global)
+                pattern.lastIndex = here.lastIndex;
+            if (found)
+                return found;
+        }
+        return null;
+    };
+    // What the function makes of a value, after all that it holds.
+    const revived = (holder, name, revive) => {
+        const value = holder[name];
+        if (value instanceof Object)
+            keys(value).forEach(part => {
+                if ((value[part] = revived(value, part, revive)) === undefined)
+                    delete value[part];
+            });
+        return revive.call(holder, name, value);
+    };
+    const onlyThese = names => (_, value) => {
+        if (!(value instanceof Object) || Array.isArray(value))
+            return value;
+        return names.filter(name => name in value).reduce((part, name) => { part[name] = value[name]; return part; }, {});
+    };
+    JSON.parse = (text, revive) => typeof revive === "function" ? revived({ "": parse(text) }, "", revive) : parse(text);
+    JSON.stringify = (value, choice, ...indent) =>
+        stringify(value, Array.isArray(choice) ? onlyThese(choice) : choice, ...indent);
     define(Array, {
+        fill(value, ...range) { return fill.call(this, value, ...range); },
         flat(depth = 1) {
             return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
         },
@@ -82,25 +118,28 @@ export default function (session, global, classes, handleName) {
     });
     define(RegExp, {
         exec(text) {
+            const start = this.global ? this.lastIndex : 0;
             const found = exec.call(this, text);
             if (!found && !this[isReadable])
                 Reflect.set(this, isReadable, copyOf(this)); // which passes over a frozen pattern
-            return found;
+            return found || !this.unicode || this.sticky ? found : findBehind(start, this, toText(text));
         },
         test(text) { return this.exec(text) !== null; }
     });
     define(String, {
         replace(...given) {
             const [pattern, by] = given;
-            return pattern instanceof RegExp && mayMatchNothing(pattern) ? pattern[Symbol.replace](this, by)
-                                                                         : replace.apply(this, given);
+            return needsSlowOnes(pattern) ? pattern[Symbol.replace](this, by) : replace.apply(this, given);
         },
-        search(pattern) { return search.call(this, pattern instanceof RegExp ? copyOf(pattern) : pattern); },
+        search(pattern) {
+            const found = (pattern instanceof RegExp ? copyOf(pattern) : new RegExp(pattern)).exec(this);
+            return found ? found.index : -1;
+        },
         split(...given) {
             const [pattern, most = -1] = given;
-            return pattern instanceof RegExp && mayMatchNothing(pattern) ? pattern[Symbol.split](this, most)
-                                                                         : split.apply(this, given);
-        }
+            return needsSlowOnes(pattern) ? pattern[Symbol.split](this, most) : split.apply(this, given);
+        },
+        substr(start, length = Infinity) { return substr.call(this, start, length); }
     });
     for (const name of keys(classes)) {
         const make = global[name] = function (...given) { return session.construct(name, given); };

@@ -179,6 +179,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "test = \"1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError,false\"",
                "1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError,false");
     expectBoth(
+        "const word = /[^\\d_]+/gu; return ['1_ab2c'.replace(word, '-'), 'x😀y'.search(/y/u), 'a1b'.split(/\\d/u),\n"
+        "word.test('1_ab'), word.lastIndex, word.test('1_ab'), JSON.parse('[1,{\"a\":2}]', (name, value) => value.a || value),\n"
+        "JSON.stringify([{ b: 1, a: 2 }], ['a']), 'abc'.substr(1, undefined), [1].fill()].join()",
+        "test = \"1_-2-,3,a,b,true,4,false,1,2,[{\"\"a\"\":2}],bc,\"", "1_-2-,3,a,b,true,4,false,1,2,[{\"a\":2}],bc,");
+    expectBoth(
         "s.setGlobalData('shop', 'n', '7'); return s.getGlobalData('shop', 'n') + s.getGlobalData('shop', 'm')",
         "s.setGlobalData \"shop\", \"n\", \"7\"\ntest = s.getGlobalData(\"shop\", \"n\") & s.getGlobalData(\"shop\", \"m\")",
         "7");
