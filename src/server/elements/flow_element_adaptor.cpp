@@ -210,8 +210,10 @@ ElementThread::Result FlowElementAdaptor::process(const Call &call, const std::f
         return ElementThread::Result::Done;
     }
     const ElementThread::Result result = m_thread->process(call, work);
-    // initializeProcessing and finalizeProcessing may have made temporary folders too.
-    BaseEntriesManager::instance()->finishEntryPoint(*call);
+    // The work ends the call. But initializeProcessing may have made temporary folders before it gave up, and finalizeProcessing
+    // after the work.
+    if (result != ElementThread::Result::Done || call->isRetried())
+        BaseEntriesManager::instance()->finishEntryPoint(*call);
     return result;
 }
 

@@ -302,6 +302,8 @@ TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
                  "function cleanupAfterAbort(e) { note(e, 'clean'); }",
                  "<ExecutionMode>Persistent</ExecutionMode>"),
         parts.settings);
+    LogManager &logs = LogManager::instance();
+    ASSERT_EQ(logs.setDatabaseFiles(parts.settings.values()->temp), LogManager::Opened::Ok);
     for (const char *calls : {"begin", "begin clean begin job", "begin clean begin job clean begin job"}) {
         const auto run = startJob(element);
         const std::jthread aborting([&] {
@@ -310,6 +312,9 @@ TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
         });
         EXPECT_EQ(adaptor.runJob(*run), JobResult::Discard);
     }
+    const auto isAbort = [](const LogRecord &record) { return record.operation == "Job execution was aborted"; };
+    EXPECT_EQ(std::ranges::count_if(logs.getLogRecords({}, allRecords), isAbort), 3);
+    logs.closeDatabase();
 }
 
 TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
