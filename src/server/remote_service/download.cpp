@@ -33,7 +33,7 @@ bool Download::setFile(const QString &path)
         return false;
     }
     m_size = m_file.size();
-    return m_size <= largestDownload;
+    return fits(path);
 }
 
 bool Download::setArchiveOfContents(const QString &folder)
@@ -68,7 +68,7 @@ bool Download::setStream(const QString &path)
     if (!m_stream->isOk())
         reportFailure(m_stream->getError());
     m_size = m_stream->getFullSize();
-    return m_stream->isOk() && m_size <= largestDownload;
+    return m_stream->isOk() && fits(path);
 }
 
 bool Download::setStreamOfCopy(const QString &path, const QString &name)
@@ -87,6 +87,13 @@ bool Download::wouldArriveEmpty(const QString &path) const
         return false;
     reportFailure(u"all data of '%1' are in its resource fork, which goes along only in a folder"_s.arg(path));
     return true;
+}
+
+bool Download::fits(const QString &path) const
+{
+    if (m_size > largestDownload)
+        reportFailure(u"'%1' has 2 GiB or more"_s.arg(path));
+    return m_size <= largestDownload;
 }
 
 bool Download::reserve(DiskRoom &room, const QString &path) const

@@ -460,6 +460,7 @@ class NobodyFillsTheMemory(Scenario):
         self.assertEqual(anna.call("GetCheckpointJobInfo", **job).findtext("jobInfo/jobSize"), "2147483647")
         for operation in ("DownloadFile", "DownloadFile07", "DownloadFile08", "DownloadFile09"):
             self.assertFault(23, anna.call, operation, **job)
+        self.assertIn("has 2 GiB or more", "".join(anna.call("GetLogData07", lastTime="").itertext()))
 
 
 class OfTwoUsersOneWins(Scenario):
