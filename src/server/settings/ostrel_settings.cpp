@@ -436,6 +436,7 @@ std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() 
 
 void OstrelSettings::finishAppDataMove()
 {
+    std::lock_guard oneAfterTheOther(m_submission);
     if (const auto move = getAppDataMoveInfo()) {
         log_debug(u"Data was moved from a previous location: "_s + move->first, "OstrelSettings::finishAppDataMove");
         std::lock_guard lock(m_mutex);

@@ -77,7 +77,7 @@ private:
     void addNotice(const QString &text, ZECore::LogType type);
     bool store() const;
 
-    // Serialises submissions.
+    // Held while the settings are changed, which takes longer than readers should wait.
     std::mutex m_submission;
 
     // Guards the members below.
