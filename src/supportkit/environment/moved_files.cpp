@@ -124,7 +124,7 @@ void keepNote(const FileChange &change)
 
 bool holds(const QString &folder, const QString &path)
 {
-    return !folder.isEmpty() && platform::isWithin(path, folder);
+    return platform::isWithin(path, folder);
 }
 
 bool overlap(const QString &one, const QString &other)
