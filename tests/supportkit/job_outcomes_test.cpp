@@ -1254,6 +1254,11 @@ TEST_F(JobOutcomes, TimersKeepWhatCannotGoOnYet)
          {"held.txt: H"},
          {},
          {"p: F"}},
+        {"const p = made.createPathWithName('p'); File.move(found, p); File.move(p, found + '.x'); File.move(found + '.x', p); "
+         "oops()",
+         {"held.txt: H"},
+         {},
+         {"p: F"}},
     };
     manager->waitingFolder = write("no folder", "");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));

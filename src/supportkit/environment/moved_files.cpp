@@ -196,10 +196,11 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
 }
 
 // Scripts take one file after the other over the same path. What moves on at once has only one change in the end, from its first
-// place to the latest, so that each file can come back without the others.
+// place to the latest, so that each file can come back without the others. But the script may have put it back there itself.
 void MovedFiles::append(const FileChange &change)
 {
-    if (!m_changes.isEmpty() && m_changes.last().to == change.from && m_changes.last().from != change.to) {
+    const bool movesOn = !m_changes.isEmpty() && m_changes.last().to == change.from;
+    if (movesOn && m_changes.last().from != change.to && m_changes.last().from != change.copy) {
         FileChange whole = m_changes.last();
         whole.to = change.to;
         whole.copy = change.copy.isEmpty() ? whole.copy : change.copy;
