@@ -1094,6 +1094,19 @@ TEST_F(JobOutcomes, FilesThatWentOverOnePathComeBackToTheirOwn)
     EXPECT_EQ(contentOf(path("a")) + contentOf(path("b")) + contentOf(work), "absomebody's");
 }
 
+TEST_F(JobOutcomes, AnOrderComesBackWholeBesideTheNextOneOfItsName)
+{
+    MovedFiles files(path("notes"));
+    write("orders/17/text", "first");
+    ASSERT_TRUE(files.rename(write("orders/17/picture", "first"), path("work")) && files.rename(path("orders/17"), path("sent")));
+    write("orders/17/text", "next");
+    files.putBack();
+    QStringList names = FileHandler::getFileList(path("orders"));
+    ASSERT_TRUE(names.removeOne("17/text"));
+    ASSERT_EQ(names.size(), 2);
+    EXPECT_EQ(QFileInfo(names[0]).path(), QFileInfo(names[1]).path());
+}
+
 TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWentOverTheSamePath)
 {
     for (const char *send : {"File.move(found, work); made.sendToSingle(work, name); File.remove(work);",

@@ -317,7 +317,7 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
         for (FileChange &earlier : changes | std::views::reverse) {
             if (holds(earlier.from, change.from))
                 break;
-            (void)follow(earlier.to, change.from, place);
+            (void)earlier.updatePath(change.from, place);
         }
         change.from = place;
         undone.append(change);
