@@ -41,15 +41,11 @@ static std::string shortened(const std::string &text, std::size_t length)
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers)
 {
-    // File systems limit a name to 255 bytes. MakeUnique may add a number to one that has been cut.
-    constexpr std::size_t longestName = 255;
-    constexpr std::size_t longestCutName = 240;
+    constexpr std::size_t longestName = 255; // On all usual file systems.
     const std::string front = replaceTags(prefix, numbers);
     const std::string back = replaceTags(suffix, numbers) + extension;
-    const std::size_t added = front.size() + back.size();
-    const bool fits = added + baseName.size() <= longestName;
-    const std::string base = fits ? baseName : shortened(baseName, longestCutName - std::min(added, longestCutName));
-    return GPathName::ReplaceIllegalFileNameChars(front + base + back, '#');
+    const std::size_t taken = std::min(front.size() + back.size(), longestName);
+    return GPathName::ReplaceIllegalFileNameChars(front + shortened(baseName, longestName - taken) + back, '#');
 }
 
 bool GPartNames::Take(const std::string &name)
@@ -61,7 +57,8 @@ GPathName GPartNames::MakeUnique(const std::string &name, const GPartNumbers &nu
 {
     if (Take(name))
         return folder_.Join(name);
-    std::string other = name.substr(0, name.size() - (sizeof extension - 1));
+    constexpr std::size_t longestBeforeNumber = 236;
+    std::string other = shortened(name.substr(0, name.size() - (sizeof extension - 1)), longestBeforeNumber);
     do
         other.append("_").append(padded(numbers.index, numbers.total));
     while (!Take(other + extension));
