@@ -1,6 +1,7 @@
 #include "configurators/velmora_server/preflight_helper.h"
 
 #include "platform/paths.h"
+#include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/job.h"
 
 #include <QFileInfo>
@@ -71,6 +72,8 @@ void PreflightHelper::failJobOnHelperError(const HelperReply &failure, Job &job)
 void PreflightHelper::endAfter(const HelperReply &failure, const FrameworkObject &call)
 {
     constexpr int engineIsNotRunning = 2004;
+    if (failure.hasEndedWithUs)
+        call.environment()->endWithServer();
     if (failure.status == engineIsNotRunning) {
         call.logVariant(LogType::Error,
                         u"Starting Velmora Server before you start your copy of Tidewell might remedy this problem"_s);

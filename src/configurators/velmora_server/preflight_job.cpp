@@ -58,8 +58,6 @@ void PreflightJob::run()
             m_helper.reportHelperError(reply, m_element);
         sendResults(findings);
     } catch (const HelperReply &failure) {
-        if (failure.hasEndedWithUs)
-            m_job.environment()->endWithServer();
         m_helper.failJobOnHelperError(failure, m_job);
     } catch (const JobFailure &failure) {
         m_job.failVariant(failure.message.text, failure.message.argument);

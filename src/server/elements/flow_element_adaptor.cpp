@@ -255,7 +255,8 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
     // Otherwise the job would only say that it was aborted.
     if (call->isAborting() && run.isTimeOver())
         run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
-    if (done != ElementThread::Result::NotInitialized)
+    // A script that can't be initialized because the machine is being shut down gets the job again at the next start.
+    if (done != ElementThread::Result::NotInitialized || call->endsWithServer())
         return result;
     run.log().log(LogType::Error, u"Can't initialize processing"_s, LogWeight::Decisive);
     return JobResult::Discard;
@@ -304,8 +305,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         reportAbortedTick(*call, getFullName());
     else if (done == ElementThread::Result::NotInitialized)
         log->log(LogType::Error, u"Can't initialize processing"_s);
-    const bool hasFailed = call->reasonToKeepFiles() || call->tickProblem();
-    if (done == ElementThread::Result::NotInitialized || (hasFailed && !call->endsWithServer()))
+    const bool hasFailed = done == ElementThread::Result::NotInitialized || call->reasonToKeepFiles() || call->tickProblem();
+    if (hasFailed && !call->endsWithServer())
         showTickProblem(element, *log);
     else
         ElementProblems::instance().remove(flow->getId(), elementId, tickName);

@@ -452,6 +452,22 @@ struct Library : IBrandexPlugin
 
 } // namespace
 
+TEST_F(FrameworkElements, AJobWaitsForTheNextStartWhenTheServerEndsWhileItsElementBegins)
+{
+    struct Beginner : Instance
+    {
+        QString getFlowElementDeclaration() override { return declaration("One", "<ExecutionMode>Persistent</ExecutionMode>"); }
+        bool initializeProcessing(Environment &environment) override
+        {
+            environment.environment()->endWithServer();
+            return false;
+        }
+    };
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(std::make_shared<Beginner>(), parts.settings);
+    EXPECT_EQ(adaptor.runJob(*startJob(element)), JobResult::Suspend);
+}
+
 TEST_F(FrameworkElements, AnInstanceForEachUse)
 {
     const QString element = addFlow();
