@@ -217,12 +217,12 @@ ElementThread::Result FlowElementAdaptor::process(const Call &call, const std::f
     return result;
 }
 
-void FlowElementAdaptor::ask(const Call &call, const std::function<void()> &question)
+bool FlowElementAdaptor::ask(const Call &call, const std::function<void()> &question)
 {
     if (isPersistent())
-        m_thread->ask(call, question);
-    else
-        question();
+        return m_thread->ask(call, question) == ElementThread::Result::Done;
+    question();
+    return true;
 }
 
 JobResult FlowElementAdaptor::runJob(JobRun &run)
@@ -357,26 +357,27 @@ bool FlowElementAdaptor::offers(QLatin1StringView entryPoint, const char *place)
 QStringList FlowElementAdaptor::getElementData(const Flow &flow, const QString &elementId, const QString &connectionId,
                                                const QString &tag, const QString &)
 {
-    const FlowObject connection = flow.getFlowObject(connectionId);
+    const FlowObject object = flow.getFlowObject(connectionId.isEmpty() ? elementId : connectionId);
     constexpr char place[] = "FlowElementAdaptor::getData";
     const bool isForConnection = !connectionId.isEmpty() && offers(FrameworkConstants::GETLIBRARYFORCONNECTIONPROPERTY, place);
-    if (isForConnection && connection.isNull())
+    if (isForConnection && object.isNull())
         return {};
     if (!isForConnection && !offers(FrameworkConstants::GETLIBRARYFORPROPERTY, place))
         return {};
     const Call call = newCall(FrameworkRunMode::Check, createLog(flow, elementId), nullptr, secondsForQuestions);
     QStringList values;
-    ask(call, [&] {
+    const bool isAsked = ask(call, [&] {
         Tidewell s(flow.shared_from_this(), elementId, call, nullptr);
         if (isForConnection) {
-            Connection object(connection, s);
-            values = m_element->getLibraryForConnectionProperty(s, object, tag);
+            Connection connection(object, s);
+            values = m_element->getLibraryForConnectionProperty(s, connection, tag);
         } else {
             values = m_element->getLibraryForProperty(s, tag);
         }
         BaseEntriesManager::instance()->finishEntryPoint(*call);
     });
-    return values;
+    // What was chosen counts as offered. Otherwise no flow with the element could start while it works on a long job.
+    return isAsked ? values : object.getFieldAsValues(tag).values;
 }
 
 bool FlowElementAdaptor::isPropertyValid(const Flow &flow, const QString &elementId, const QString &connectionId,
@@ -388,7 +389,7 @@ bool FlowElementAdaptor::isPropertyValid(const Flow &flow, const QString &elemen
         return false;
     const Call call = newCall(FrameworkRunMode::Check, createLog(flow, elementId), nullptr, secondsForQuestions);
     bool isValid = false;
-    ask(call, [&] {
+    const bool isAsked = ask(call, [&] {
         Tidewell s(flow.shared_from_this(), elementId, call, nullptr);
         if (isForConnection) {
             Connection object(flow.getFlowObject(connectionId), s);
@@ -398,5 +399,5 @@ bool FlowElementAdaptor::isPropertyValid(const Flow &flow, const QString &elemen
         }
         BaseEntriesManager::instance()->finishEntryPoint(*call);
     });
-    return isValid;
+    return isValid || !isAsked;
 }

@@ -94,7 +94,10 @@ private:
     Call newCall(FrameworkRunMode mode, std::shared_ptr<ZECore::ILogInterface> log, std::shared_ptr<ZECore::JobRun> run = {},
                  int seconds = 0) const;
     ElementThread::Result process(const Call &call, const std::function<void()> &work);
-    void ask(const Call &call, const std::function<void()> &question);
+
+    // False when the question was not asked, because the element has been busy with its jobs all the time.
+    bool ask(const Call &call, const std::function<void()> &question);
+
     bool offers(QLatin1StringView entryPoint, const char *place) const;
     QString search(FrameworkRunMode mode, std::stop_token stop = {});
 

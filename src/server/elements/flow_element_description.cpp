@@ -125,14 +125,14 @@ QString FlowElementAdaptor::search(FrameworkRunMode mode, std::stop_token stop)
     const Call call = newCall(mode, nullptr, nullptr, secondsForSearch);
     const std::stop_callback serverStops(stop, [&call] { call->setAborting(); });
     QString path;
-    ask(call, [&] {
+    const bool isAsked = ask(call, [&] {
         Environment environment(call);
         path = m_element->findApplicationPath(environment, mode == FrameworkRunMode::Search);
         BaseEntriesManager::instance()->finishEntryPoint(*call);
     });
-    // Nothing is stored, so the search is repeated at the next start.
-    if (stop.stop_requested())
-        return {};
+    // What is known stays. The search that a stop has ended is repeated at the next start.
+    if (!isAsked || stop.stop_requested())
+        return getApplicationPath();
     const PluginInfo::State state = stateOfPath(path);
     PluginInfo::setApplicationPath(getName(), path, state);
     applicationFound = isReady(state);

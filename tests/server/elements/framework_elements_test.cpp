@@ -333,6 +333,20 @@ TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "call"), "fired");
 }
 
+TEST_F(FrameworkElements, AQuestionThatABusyOneHasNotHeardRefusesNothing)
+{
+    const QString element = addFlow("Colour", "blue");
+    FlowElementAdaptor adaptor(
+        scripted("function jobArrived(s, job) {} function getLibraryForProperty(s, tag) { return ['red']; }"
+                 "function isPropertyValid(s, tag, value) { return false; }",
+                 "<ExecutionMode>Persistent</ExecutionMode>"),
+        parts.settings);
+    const FlowPtr flow = parts.flows.getFlow("1");
+    const ThreadShortage shortage; // That gives up a question as a long job does, but at once.
+    EXPECT_EQ(adaptor.getElementData(*flow, element, {}, "Colour", {}), QStringList("blue"));
+    EXPECT_TRUE(adaptor.isPropertyValid(*flow, element, {}, "Colour", "blue"));
+}
+
 TEST_F(FrameworkElements, AnswerTheDesigner)
 {
     const QString element = addFlow();
