@@ -190,6 +190,16 @@ TEST_F(Stopping, APersistentScriptGoesOnAfterAnAbort)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(third.getJobId())->getPrivateData("n"), "2");
 }
 
+// After a job that is to be retried, finalizeProcessing belongs to the call.
+TEST_F(Stopping, WhatFollowsATickHasNoMoreTimeThanTheTick)
+{
+    const auto timeout = std::make_shared<TimeoutController>();
+    BaseFrameworkEnvironment tick({.log = log, .timeout = timeout});
+    manager->finishEntryPoint(tick);
+    timeout->initTimeOut(0);
+    EXPECT_TRUE(waitFor([&] { return tick.isAborting(); }));
+}
+
 TEST_F(Stopping, APersistentScriptStartsAfreshAfterACrash)
 {
     const ScriptCodeAndLangStruct code{"let n = 0; function count() { return ++n; }"

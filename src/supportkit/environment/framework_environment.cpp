@@ -197,8 +197,6 @@ void BaseFrameworkEnvironment::unlockGlobalData()
 
 void BaseFrameworkEnvironment::end()
 {
-    m_runStopped.reset();
-    m_deadline.reset();
     // An expression sends nothing, so nobody has asked for its data yet.
     if (!saveGlobalData())
         log().log(ZECore::LogType::Error, u"The data that scripts share can't be written"_s);

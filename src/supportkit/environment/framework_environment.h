@@ -140,7 +140,8 @@ public:
 
     void unlockGlobalData();
 
-    // Releases all that the call holds. It may be called more than once.
+    // Releases all that the call holds. It may be called more than once. The call can still be stopped, since finalizeProcessing
+    // may follow.
     void end();
 
 private:
