@@ -242,7 +242,9 @@ TEST(ApplicationLists, AQuestionThatHangsIsStoppedAndFreesTheApplication)
         return QStringList{"too late"};
     };
     const Need application{"application"};
-    EXPECT_EQ(lists.ask("Action", {application}, Logging::instance(), hang), QStringList());
+    const QString element = "<Object><Fields><Action>Sharpen</Action></Fields></Object>";
+    EXPECT_EQ(lists.ask("Action", element, {application}, Logging::instance(), hang), QStringList("Sharpen"))
+        << "a flow with it can start";
     EXPECT_TRUE(Capacity::instance().isFree(application));
 }
 

@@ -118,13 +118,13 @@ QStringList IAdobeConfigurator::pdfPresets() const
     return names;
 }
 
-QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &log, const QString &)
+QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &log, const QString &elementXml)
 {
     if (property == XMLKey::ADOBEPDFPRESET)
         return pdfPresets();
     if (property.isEmpty() || property != m_application.listedProperty)
         return {};
-    return m_lists.ask(property, needs({}, nullptr), log, [this](const std::stop_token &stop) {
+    return m_lists.ask(property, elementXml, needs({}, nullptr), log, [this](const std::stop_token &stop) {
         const QString path = scriptsFolderOf(m_application.library) + u'/' + m_application.listScript;
         return runInApplication(readScript(path, m_application.readError), stop).split(u'\n', Qt::SkipEmptyParts);
     });

@@ -2,6 +2,8 @@
 
 #include "configurators/frame/job_failure.h"
 #include "corekit/base/stoppable_sleep.h"
+#include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 
 #include <thread>
 
@@ -20,7 +22,16 @@ static std::jthread stopAfter(std::chrono::milliseconds time, std::stop_source s
     });
 }
 
-QStringList ApplicationLists::ask(const QString &property, const Needs &needs, ILogInterface &log, const Question &question)
+static QStringList chosenIn(const QString &elementXml, const QString &property)
+{
+    const XmlNode element = XmlNode::parse(elementXml.toUtf8()).value_or(XmlNode());
+    const XmlNode *fields = element.child(XMLKey::FIELDS);
+    const XmlNode *chosen = fields ? fields->child(property) : nullptr;
+    return chosen && !chosen->text.isEmpty() ? QStringList{chosen->text} : QStringList();
+}
+
+QStringList ApplicationLists::ask(const QString &property, const QString &elementXml, const Needs &needs, ILogInterface &log,
+                                  const Question &question)
 {
     try {
         const std::stop_source source;
@@ -40,6 +51,7 @@ QStringList ApplicationLists::ask(const QString &property, const Needs &needs, I
         log.log(failure.message, LogWeight::Decisive);
     } catch (const JobStopped &) {
         log.log(LogType::Error, u"The application did not list the choices for '%1' in time"_s, property);
+        return chosenIn(elementXml, property);
     }
     return {};
 }

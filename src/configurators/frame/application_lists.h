@@ -25,8 +25,11 @@ public:
     // A question that takes longer than this is stopped.
     explicit ApplicationLists(std::chrono::milliseconds timeout = std::chrono::seconds(60)) : m_timeout(timeout) {}
 
-    // The needs are those of the application. A failure is logged and gives no choices.
-    QStringList ask(const QString &property, const ZECore::Needs &needs, ZECore::ILogInterface &log, const Question &question);
+    // The needs are those of the application. A failure is logged and gives no choices. When the application has no time to
+    // answer, what the element has chosen counts as offered: otherwise no flow with it could start during a long job. The element
+    // comes as XML, as the designer sends it.
+    QStringList ask(const QString &property, const QString &elementXml, const ZECore::Needs &needs, ZECore::ILogInterface &log,
+                    const Question &question);
 
 private:
     std::optional<QStringList> lastAnswer(const QString &property);

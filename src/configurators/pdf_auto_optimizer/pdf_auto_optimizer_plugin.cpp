@@ -69,7 +69,7 @@ PDFAutoOptimizerPlugin::PDFAutoOptimizerPlugin() : AcrobatConfigurator(u"pdfAuto
     applicationFound = applicationFound && acrobatFolder.exists(u"plug_ins/callas software/pdfAutoOptimizer"_s);
 }
 
-QStringList PDFAutoOptimizerPlugin::getData(const QString &property, ILogInterface &log, const QString &)
+QStringList PDFAutoOptimizerPlugin::getData(const QString &property, ILogInterface &log, const QString &elementXml)
 {
     const bool isSetting = property == "OptimizerSetting"_L1;
     if (!isSetting && property != "ColorSpace"_L1)
@@ -78,7 +78,7 @@ QStringList PDFAutoOptimizerPlugin::getData(const QString &property, ILogInterfa
     if (!fromFiles.isEmpty() || !isReadyForUse())
         return fromFiles;
     const QString call = isSetting ? u"getOptimizerSettingList()"_s : u"getColorSpaceList()"_s;
-    return m_lists.ask(property, needs({}, nullptr), log,
+    return m_lists.ask(property, elementXml, needs({}, nullptr), log,
                        [&](const std::stop_token &stop) { return getLibrary(call, log, stop); });
 }
 
