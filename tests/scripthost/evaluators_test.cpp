@@ -247,7 +247,7 @@ TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
     mask.setValue(XMLValueProcessor::generateXMLValue("scriptexp", {"true"}));
     flow = changed->freeze();
     run(javaScript("job.sendToFilter(job.getPath())"), job);
-    EXPECT_EQ(result, JobResult::Suspend) << "it doesn't go the way of all other files";
+    EXPECT_EQ(result, JobResult::Hold) << "it neither goes the way of all other files nor fails for good";
     IScriptExpressionEvaluator::setInstance(nullptr);
 }
 

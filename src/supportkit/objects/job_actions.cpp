@@ -103,7 +103,9 @@ void Job::sendToFilter(const QString &path, const QString &name)
     });
     // A mask that lacks an answer lets nothing through, so the job would go the way of all other files.
     if (platform::lostAnswers() != lostAnswers)
-        return failAndRetry(u"A script, program or share that was asked about the job has not answered"_s);
+        return job->setFailure(
+            CallJob::Outcome::AwaitShare,
+            {ZECore::LogType::Error, u"A script, program or share that was asked about the job has not answered"_s});
     send(takers, {path, name});
 }
 
