@@ -230,8 +230,11 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
     if (failure.isEmpty())
         alerts.clear();
     alerts.removeIf(isGivenUp);
-    if (!stop.stop_requested()) // Without an alert that waits, nobody would notice that the mail server is back.
-        showFailure(alerts.isEmpty() ? QString() : failure);
+    // Without an alert that waits, nobody would notice that the mail server is back. Whoever has taken all addresses away wants
+    // to hear no more of it.
+    const bool isMissed = !alerts.isEmpty() && !settings.recipients.isEmpty();
+    if (!stop.stop_requested())
+        showFailure(isMissed ? failure : QString());
     const std::lock_guard lock(m_mutex);
     m_alerts = alerts + m_alerts;
     QSaveFile record(m_record);

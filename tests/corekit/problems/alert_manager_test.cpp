@@ -69,6 +69,21 @@ TEST(AlertManager, TheDashboardDoesNotShowFailuresOfAlertsThatAreGivenUp)
     EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
 }
 
+TEST(AlertManager, TheDashboardForgetsThemOnceNobodyIsToGetAny)
+{
+    const QTemporaryDir folder;
+    AlertManager &alerts = AlertManager::instance();
+    alerts.openRecord(folder.filePath("alerts"));
+    alerts.setAlertSettings({.recipients = {{{"anna@x"}}}}); // There is no mail server.
+    alerts.addMessage("first.pdf");
+    alerts.start("Nevaro");
+    const auto isShown = [] { return !ElementProblems::instance().all().isEmpty(); };
+    EXPECT_TRUE(waitFor(isShown));
+    alerts.setAlertSettings({});
+    AlertManager::finalize(); // Tries once more.
+    EXPECT_FALSE(isShown());
+}
+
 TEST(AlertManager, ANewLimitAlsoHoldsForWhatAlreadyRuns)
 {
     const QTemporaryDir folder;
