@@ -423,14 +423,15 @@ QMap<std::pair<QString, QString>, QString> DashboardPane::processProblems() cons
     return problems;
 }
 
+// A script element may have two: one for its waiting jobs, and one for its timer.
 void DashboardPane::retryProcess(const QString &flowId, const QString &elementId)
 {
+    QStringList ids;
     for (const Row *row : Row::allAt(m_categories[DashboardProblem::Processes])) {
-        if (row->problem().flowId == flowId && row->problem().elementId == elementId) {
-            retry(QStringList(row->problem().id));
-            return;
-        }
+        if (row->problem().flowId == flowId && row->problem().elementId == elementId)
+            ids << row->problem().id;
     }
+    retry(ids);
 }
 
 QStringList DashboardPane::retriableIds(const QTreeWidgetItem *item, const std::optional<QString> &flowId)

@@ -162,6 +162,20 @@ TEST(Dashboard, ASecondClickOnRetryTakesNoOtherJob)
     EXPECT_EQ(jobs->childCount(), 2);
 }
 
+TEST(Dashboard, ARetryOnTheCanvasReachesTheElementsJobsBesideItsTimer)
+{
+    Server server;
+    server.standIn.setAnswer(u"GetDashboardData"_s,
+                             u"<DashboardData><Process ID='Process_1_3_timerFired' Flow='1' Element='3'/>"
+                             "<Process ID='Process_1_3' Flow='1' Element='3'/><Process ID='Process_1_4' Flow='1' Element='4'/>"
+                             "</DashboardData>"_s);
+    GuiLib::DashboardPane pane(server.connection);
+    pane.show();
+    ASSERT_TRUE(waitFor([&] { return pane.processProblems().size() == 2; }));
+    pane.retryProcess(u"1"_s, u"3"_s);
+    EXPECT_TRUE(waitFor([&] { return server.standIn.wasAsked(u"RetryDashboardItems Process_1_3_timerFired Process_1_3"_s); }));
+}
+
 TEST(Dashboard, RowsStayUnderTheMouseWhenOthersComeAboveThem)
 {
     Server server;
