@@ -239,7 +239,7 @@ JobResult IDawnlitPlugin::executeJob(JobRun &run)
         cleanupBeforeExit();
         return result;
     } catch (const std::exception &error) {
-        run.log().log(LogType::Error, QString::fromUtf8(error.what()), LogWeight::Decisive);
+        run.log().log(LogType::Error, u"%1"_s, QString::fromUtf8(error.what()), LogWeight::Decisive);
         cleanupAfterCrash();
         return JobResult::Discard;
     }

@@ -29,11 +29,13 @@ QString conv(const QString &value)
 
 namespace {
 
+// Nothing is to be filled in: the text may name a file such as "Flyer%20A4.pdf".
 void logFromWithin(LogType type, const QString &text, const char *place)
 {
     LogMessage message;
     message.type = type;
-    message.text = text;
+    message.text = QStringLiteral("%1");
+    message.argument = text;
     message.module = QString::fromUtf8(place);
     Logging::instance().log(message);
 }

@@ -296,7 +296,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         try {
             m_element->timerFired(s);
         } catch (const std::exception &error) {
-            call->jobs().abandon({LogType::Error, QString::fromUtf8(error.what())});
+            call->jobs().abandon(scriptMessage(LogType::Error, QString::fromUtf8(error.what()), {}));
         }
         BaseEntriesManager::instance()->finishEntryPoint(*call);
         log->log(LogType::Finished, u"Finished timerFired entry point"_s);

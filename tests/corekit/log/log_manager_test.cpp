@@ -45,7 +45,7 @@ TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
     LogMessage message{.type = LogType::Info, .text = "Moved job to folder '%3'", .ticket = "0000A3Q", .outfolder = "Out"};
     element->log(message);
     element->log(LogType::Error, "Can't remove file '%1'", "a.pdf");
-    log_debug("not in the database", "Test::debug");
+    log_debug("Flyer%20A4.pdf is not in the database", "Test::debug");
     const auto records = log.getLogRecords(QDateTime(), allRecords);
     ASSERT_EQ(records.size(), 2);
     EXPECT_EQ(records[0].flow, "Jobs");
@@ -58,7 +58,7 @@ TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
     EXPECT_EQ(log.getLogInfo(LogManager::Info::HighestId, "nobody"), 0);
     const QByteArray text = contentOf(textLog);
     EXPECT_TRUE(text.contains(" info    Jobs/In [0000A3Q] Move  Moved job to folder 'Out'\n")) << text.constData();
-    EXPECT_TRUE(text.contains("debug   Test::debug  not in the database\n")) << text.constData();
+    EXPECT_TRUE(text.contains("debug   Test::debug  Flyer%20A4.pdf is not in the database\n")) << text.constData();
 }
 
 TEST_F(LogManagerTest, WhoeverAsksAgainFromTheLastTimeMissesNothing)
