@@ -34,7 +34,7 @@ QString place(const LogRecord &record)
 QString lineOf(const LogRecord &record)
 {
     const QStringList parts{place(record), record.module};
-    QString line = ticketTime(fromStampTime(record.itemtime)) + u' ' + record.type.leftJustified(8);
+    QString line = ticketTime(fromStampTime(record.itemtime)) + u' ' + record.type.leftJustified(7) + u' ';
     for (const QString &part : parts)
         line += part.isEmpty() ? QString() : part + u' ';
     return line + u' ' + fillMessage(record.operation, record).replace(u'\n', u' ');
