@@ -178,9 +178,9 @@ int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
     return answer;
 }
 
-void LogDatabase::deleteAllRecords()
+bool LogDatabase::deleteAllRecords()
 {
-    m_writer.exec("DELETE FROM logmessages");
+    return m_writer.exec("DELETE FROM logmessages");
 }
 
 void LogDatabase::deleteRecords(qint64 olderThanSeconds)
@@ -211,10 +211,9 @@ void LogDatabase::addStay(const Stay &stay)
     m_writer.exec(sql, {stay.key, stampTime(stay.left), seconds});
 }
 
-void LogDatabase::deleteStatistics()
+bool LogDatabase::deleteStatistics()
 {
-    m_writer.exec("DELETE FROM folderstat");
-    m_writer.exec("DELETE FROM jobstate");
+    return m_writer.exec("DELETE FROM folderstat") && m_writer.exec("DELETE FROM jobstate");
 }
 
 QString LogDatabase::state(const char *key) const

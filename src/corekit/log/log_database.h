@@ -31,7 +31,7 @@ public:
     QList<LogRecord> recordsAfter(const QDateTime &after, RecFlags, int limit) const;
     int info(LogManager::Info, const QString &jobId) const;
     void deleteRecords(qint64 olderThanSeconds);
-    void deleteAllRecords();
+    [[nodiscard]] bool deleteAllRecords();
 
     // The time that a job has spent in a folder or a state.
     struct Stay
@@ -42,7 +42,7 @@ public:
         QDateTime left;
     };
     void addStay(const Stay &);
-    void deleteStatistics();
+    [[nodiscard]] bool deleteStatistics();
 
     // Reads a value from the table logstate.
     QString state(const char *key) const;

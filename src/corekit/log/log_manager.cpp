@@ -353,16 +353,16 @@ void LogManager::deleteLogItems(qint64 olderThanSeconds)
         m_private->replaceDamagedDatabase();
 }
 
-void LogManager::deleteAllLogItems()
+bool LogManager::deleteAllLogItems()
 {
     m_private->writeQueued();
-    m_private->database.deleteAllRecords();
+    return m_private->database.deleteAllRecords();
 }
 
-void LogManager::deleteStatisticsItems()
+bool LogManager::deleteStatisticsItems()
 {
     m_private->writeQueued();
-    m_private->database.deleteStatistics();
+    return m_private->database.deleteStatistics();
 }
 
 void LogManager::addFolderStatItem(const QString &folder, const QDateTime &entered)

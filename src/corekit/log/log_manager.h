@@ -84,10 +84,10 @@ public:
     // Deletes old records, but none that still waits for its export. Ids are never used again.
     void deleteLogItems(qint64 olderThanSeconds);
 
-    // Empties the log, whatever has been exported.
-    void deleteAllLogItems();
+    // Empties the log, whatever has been exported. Even that needs some space on the disk, and fails without.
+    [[nodiscard]] bool deleteAllLogItems();
 
-    void deleteStatisticsItems();
+    [[nodiscard]] bool deleteStatisticsItems();
     void addFolderStatItem(const QString &folder, const QDateTime &entered);
     void addJobStateItem(const QString &state, const QDateTime &entered);
 

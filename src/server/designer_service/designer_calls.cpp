@@ -479,18 +479,12 @@ int ostrelservice__GetRattlowLogs(soap *s, std::string lastDateTime, ostrelservi
 
 int ostrelservice__ClearLogs(soap *s, bool &result)
 {
-    return designerCall(s, [&](DesignerCall &) {
-        LogManager::instance().deleteAllLogItems();
-        result = true;
-    });
+    return designerCall(s, [&](DesignerCall &) { result = LogManager::instance().deleteAllLogItems(); });
 }
 
 int ostrelservice__ResetStatistics(soap *s, bool &result)
 {
-    return designerCall(s, [&](DesignerCall &) {
-        LogManager::instance().deleteStatisticsItems();
-        result = true;
-    });
+    return designerCall(s, [&](DesignerCall &) { result = LogManager::instance().deleteStatisticsItems(); });
 }
 
 int ostrelservice__GetServerSettings(soap *s, std::string &xmlString)

@@ -152,10 +152,12 @@ TEST_F(LogManagerTest, DeletedIdsNeverComeBack)
     const int last = log.getLogInfo(LogManager::Info::HighestId, {});
     log.deleteLogItems(3600);
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
-    log.deleteAllLogItems();
+    EXPECT_TRUE(log.deleteAllLogItems());
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
     Logging::instance().log(LogType::Info, "two");
     EXPECT_GT(log.getLogInfo(LogManager::Info::LowestId, {}), last);
+    log.closeDatabase();
+    EXPECT_FALSE(log.deleteAllLogItems());
 }
 
 TEST_F(LogManagerTest, TellsWhetherTheLastRunClosedItsLog)
