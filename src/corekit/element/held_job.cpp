@@ -41,6 +41,7 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     problem.module = u"Control"_s;
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = message;
+    problem.logMessage = run.log().lastRecord();
     problem.kind = ProblemKind::Folder;
     run.setProblem([problem] { ElementProblems::instance().add(problem); });
     return JobResult::Hold;

@@ -3,6 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_fields.h"
+#include "corekit/log/message_text.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 
@@ -13,12 +14,15 @@ namespace GuiLib {
 
 namespace {
 
+// Of a message that the server has filled in, only the log record can be translated.
 QString problemMessage(const XmlNode &problem)
 {
+    const QString text = problem.attribute(XMLKey::DASHBOARD_MESSAGE);
     const XmlNode *logged = problem.child(XMLKey::DASHBOARD_LOGMESSAGE);
-    if (const QString text = problem.attribute(XMLKey::DASHBOARD_MESSAGE); !text.isEmpty() || !logged)
-        return LocalizeManager::instance().translate(text, u"Logging"_s);
-    return LocalizeManager::instance().getMessage(ZECore::logRecordOf(*logged));
+    const LogRecord record = logged ? ZECore::logRecordOf(*logged) : LogRecord();
+    if (text.isEmpty() || text == ZECore::fillMessage(record.operation, record))
+        return LocalizeManager::instance().getMessage(record);
+    return LocalizeManager::instance().translate(text, u"Logging"_s);
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "corekit/xml/xml_node.h"
 #include "designer/elements/element_tree.h"
 #include "designer/elements/new_objects.h"
+#include "designer/monitoring/dashboard_problems.h"
 #include "designer/properties/editor_table.h"
 #include "designer/shell/designer.h"
 #include "designer/shell/preferences.h"
@@ -131,6 +132,10 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesPreferences
     };
     for (const auto &[context, text] : dataTexts)
         EXPECT_EQ(GuiLib::translateWithContext(context, text), mark + text);
+    const auto problems = GuiLib::readDashboardData(
+        u"<DashboardData><Job Message=\"Moved job to folder 'Out'\"><LogMessage operation=\"Moved job to folder '%1'\" "
+        "argument='Out'/></Job></DashboardData>"_s);
+    EXPECT_EQ(problems.value().value(0).message, mark + u"Moved job to folder 'Out'"_s);
     for (const QString &logged : {u"Moved job to folder '%1'"_s, u"Flow element requires at least one incoming connection"_s,
                                   u"Warning"_s, u"Server"_s, u"FTP"_s})
         EXPECT_EQ(ZECore::LocalizeManager::instance().translate(logged, u"Logging"_s), mark + logged);
