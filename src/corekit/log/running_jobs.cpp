@@ -1,6 +1,6 @@
 #include "corekit/log/running_jobs.h"
 
-#include "corekit/log/message_text.h"
+#include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
 
 using namespace Qt::StringLiterals;
@@ -59,7 +59,7 @@ QString RunningJobs::toXml() const
     for (const Job &job : m_jobs) {
         LogRecord record;
         record.assignLogMessage(job.latest, QDateTime::fromMSecsSinceEpoch(job.started));
-        info.add(u"ProgressItem"_s, fillMessage(record.operation, record))
+        info.add(u"ProgressItem"_s, LocalizeManager::instance().getMessage(record))
             .setAttribute(u"Module"_s, record.module)
             .setAttribute(u"Ticket"_s, record.ticket)
             .setAttribute(u"FlowName"_s, record.flow)

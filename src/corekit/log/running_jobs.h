@@ -13,6 +13,8 @@ class RunningJobs
 public:
     void note(const LogMessage &, qint64 timeInMs);
     void clear();
+
+    // The messages are in the user's language.
     QString toXml() const;
 
 private:

@@ -1,5 +1,6 @@
 #include "corekit/log/languages.h"
 #include "corekit/log/localize_manager.h"
+#include "corekit/log/running_jobs.h"
 #include "corekit/xml/xml_node.h"
 #include "designer/elements/element_tree.h"
 #include "designer/elements/new_objects.h"
@@ -136,6 +137,9 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesPreferences
         u"<DashboardData><Job Message=\"Moved job to folder 'Out'\"><LogMessage operation=\"Moved job to folder '%1'\" "
         "argument='Out'/></Job></DashboardData>"_s);
     EXPECT_EQ(problems.value().value(0).message, mark + u"Moved job to folder 'Out'"_s);
+    ZECore::RunningJobs running;
+    running.note({.type = ZECore::LogType::Started, .text = u"Job was started"_s}, 0);
+    EXPECT_TRUE(running.toXml().contains(mark + u"Job was started"_s)) << running.toXml();
     for (const QString &logged : {u"Moved job to folder '%1'"_s, u"Flow element requires at least one incoming connection"_s,
                                   u"Warning"_s, u"Server"_s, u"FTP"_s})
         EXPECT_EQ(ZECore::LocalizeManager::instance().translate(logged, u"Logging"_s), mark + logged);
