@@ -215,9 +215,11 @@ bool FtpDownload::handOver()
                           .origin = origin.toString()});
     if (element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         ticket.setLocationPath(locationOf(element, place));
-    const QString innermostFolder = m_isFolder ? place : place.section(u'/', 0, -2);
-    ticket.addEmailInfo(emailInfoFor(element, m_access.directory, innermostFolder, ticket, m_run.log()));
     ticket.setOriginalPath(place);
+    IJT arriving = ticket; // The variables in the texts may ask for its file.
+    arriving.setActiveFileName(m_local);
+    const QString innermostFolder = m_isFolder ? place : place.section(u'/', 0, -2);
+    ticket.addEmailInfo(emailInfoFor(element, m_access.directory, innermostFolder, arriving, m_run.log()));
     step.takeOriginal(m_folder.getLeaveOriginals(), m_remote, m_modified, m_size, m_fingerprint);
     if (!m_folder.leavesOriginals()) {
         for (const auto &[path, item] : std::as_const(m_snapshot).asKeyValueRange())

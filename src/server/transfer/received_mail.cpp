@@ -67,11 +67,11 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     JobStep step(flow->getId(), flow->getFlowName());
     for (const MailFile &part : std::as_const(m_mail.files)) {
         IJT &ticket = step.putNewJob(part.path, folder, visibleName(part.name));
-        fill(ticket);
         if (!attachEmailDataset(ticket)) {
             m_log.log(LogType::Error, u"Can't save the text of the message '%1'"_s, m_mail.data.subject, LogWeight::Decisive);
             return false;
         }
+        fill(ticket, part.path);
     }
     step.takeOriginal(originals, key, QDateTime::currentDateTime(), 0);
     if (!step.commit(m_log)) {
@@ -96,7 +96,7 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     return true;
 }
 
-void ReceivedMail::fill(IJT &ticket) const
+void ReceivedMail::fill(IJT &ticket, const QString &file) const
 {
     ticket.setState(IJTState::New);
     if (m_element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
@@ -105,8 +105,11 @@ void ReceivedMail::fill(IJT &ticket) const
     const bool mayBeAnswered = !m_mail.isAutomatic && !m_mail.senderAddress.isEmpty();
     if (m_element.getFieldAsBool(XMLKey::ATTACHEMAILINFO) && mayBeAnswered)
         ticket.addEmailInfo({EmailInfo{.addresses = {m_mail.senderAddress}}});
-    if (m_element.getFieldAsBool(XMLKey::EXTRAEMAILINFO))
-        ticket.addEmailInfo(extraInfo(ticket));
+    if (m_element.getFieldAsBool(XMLKey::EXTRAEMAILINFO)) {
+        IJT arriving = ticket; // The variables in the texts may ask for its file and for the message.
+        arriving.setActiveFileName(file);
+        ticket.addEmailInfo(extraInfo(arriving));
+    }
     ticket.addOccurrence({.type = XMLKey::OCCURRENCEPRODUCED,
                           .module = m_log.moduleName(),
                           .flow = m_element.getFlow()->getFlowName(),

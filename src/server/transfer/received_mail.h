@@ -32,7 +32,10 @@ public:
 
 private:
     bool addBody(const QString &folder);
-    void fill(ZECore::IJT &) const;
+
+    // The file is the one that becomes this job.
+    void fill(ZECore::IJT &, const QString &file) const;
+
     [[nodiscard]] bool attachEmailDataset(ZECore::IJT &);
 
     // The part of the message that this field of the element selects.

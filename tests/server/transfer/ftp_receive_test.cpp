@@ -111,12 +111,12 @@ TEST(FtpPlace, EachNameIsReadInItsOwnEncoding)
     EXPECT_EQ(placeBelow("/in", QString::fromLatin1("/in/S\xC3\xB6hne/M\xFCller.pdf")), u"/Söhne/Müller.pdf"_s);
 }
 
-// Each job goes back to the server, into a folder that is called after its addresses.
+// Each job goes back to the server, into a folder that is called after its addresses and its text.
 TEST_F(FtpReceiving, AJobsFoldersChooseItsEmailInfoAlsoWhenItIsOneOfThem)
 {
     const QString mails =
         XMLValueProcessor::generateXMLValue("mapeinfoedit", QList<EmailInfo>{{{"acme"}, {}, false, "acme"},
-                                                                             {{"all"}, {}, false, "<all>"},
+                                                                             {{"all"}, "[Job.Size]", false, "<all>"},
                                                                              {{"in"}, {}, false, "in"},
                                                                              {{"proofs"}, {}, false, "Proofs"}});
     const Fields login{{"FTPServer", "127.0.0.1"},
@@ -127,7 +127,7 @@ TEST_F(FtpReceiving, AJobsFoldersChooseItsEmailInfoAlsoWhenItIsOneOfThem)
     const FlowObject receiver = maker.element("FTPReceive", "From");
     const FlowObject sender = maker.element("FTPSend", "Back");
     setFields(receiver, login + Fields{{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}, {"EmailInfo", mails}});
-    setFields(sender, login + Fields{{"FTPDirectory", "//back/[Job.EmailAddresses]"}});
+    setFields(sender, login + Fields{{"FTPDirectory", "//back/[Job.EmailAddresses]/[Job.EmailBody]"}});
     sender.getField("FTPDirectory").setProperty("Subtype", "sltextwithvar");
     maker.connect(receiver, sender);
     ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
@@ -138,7 +138,7 @@ TEST_F(FtpReceiving, AJobsFoldersChooseItsEmailInfoAlsoWhenItIsOneOfThem)
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] {
         return FileHandler::getFileList(m_remote.path() + "/back") ==
-               QStringList{"all;acme;in/Proofs.pdf", "all;proofs;acme;in/Proofs/a.pdf"};
+               QStringList{"all;acme;in/7/Proofs.pdf", "all;proofs;acme;in/7/Proofs/a.pdf"};
     })) << qPrintable(FileHandler::getFileList(m_remote.path()).join('\n'));
 }
 

@@ -1,6 +1,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/test_server.h"
+#include "corekit/values/value_document.h"
 #include "server/settings/settings_values.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
@@ -138,6 +139,22 @@ TEST_F(MailReceiving, AnAccountForgetsNothingOfAnotherWhoseLoginBeginsLikeIts)
         EXPECT_TRUE(m_server.stop());
     }
     EXPECT_EQ(countOf("_1.pdf"), 2) << "each account has taken it once";
+}
+
+TEST_F(MailReceiving, TheExtraTextCanSayWhatHasCome)
+{
+    const QString text = u"[Metadata.Text:Dataset=\"Email\",Model=\"XML\",Path=\"/Email/Subject\"]: [Job.Size]"_s;
+    const QList<EmailInfo> forAll{{.addresses = {"acme"}, .bodyText = text, .key = "<all>"}};
+    addFlow("Told", "POP3",
+            {{"ExtraEmailInfo", "Yes"}, {"EmailInfo", XMLValueProcessor::generateXMLValue("mapeinfoedit", forAll)}});
+    writeFile(box("Told") + "/1", mailWith("Order", {"a.pdf"}));
+    ASSERT_TRUE(m_server.start());
+    const QString tickets = m_server.dataFolder("tickets") + '/';
+    EXPECT_TRUE(waitFor([&] {
+        return std::ranges::any_of(FileHandler::getFileList(tickets),
+                                   [&](const QString &ticket) { return contentOf(tickets + ticket).contains("Order: 16"); });
+    }));
+    EXPECT_TRUE(m_server.stop());
 }
 
 static FlowObject mailReceiver(FlowMaker &maker, const QString &protocol, const TestServer &server)
