@@ -106,11 +106,14 @@ void AlertManager::start(const QString &applicationName)
     m_thread.start();
 }
 
-// What could not be mailed is tried at once, for somebody who has just corrected them.
+// What could not be mailed is tried at once, for somebody who has just corrected them. Nobody will ask a former mail server
+// whether it is up again.
 void AlertManager::setAlertSettings(const AlertSettings &settings)
 {
     ElementProblems::instance().remove({}, alertsName);
     const std::lock_guard lock(m_mutex);
+    if (settings.smtpServer != m_settings.smtpServer)
+        m_troubles.remove(keyOf(m_settings.smtpServer, Mail));
     m_settings = settings;
     m_thread.wake();
 }

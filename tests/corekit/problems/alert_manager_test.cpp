@@ -98,3 +98,25 @@ TEST(AlertManager, ANewLimitAlsoHoldsForWhatAlreadyRuns)
     AlertManager::finalize();
     ElementProblems::instance().resetFlow({});
 }
+
+TEST(AlertManager, AMailServerThatIsNoLongerUsedIsNotDown)
+{
+    const QTemporaryDir folder;
+    AlertManager &alerts = AlertManager::instance();
+    alerts.openRecord(folder.filePath("alerts"));
+    AlertSettings settings{.smtpServer = "mistyped.example", .recipients = {{{"anna@x"}}}};
+    settings.ftpSiteDownHours = settings.mailServerDownHours = 1;
+    alerts.setAlertSettings(settings);
+    alerts.setServerDown("mistyped.example", AlertManager::Mail, "1");
+    alerts.setServerDown("ftp.example", AlertManager::Ftp, "1");
+    settings.smtpServer.clear();
+    alerts.setAlertSettings(settings);
+    secondsAhead = 2 * 3600;
+    alerts.start("Nevaro");
+    EXPECT_TRUE(waitFor([&] { return contentOf(folder.filePath("alerts")).contains("ftp.example"); }));
+    secondsAhead = 0;
+    AlertManager::finalize();
+    EXPECT_FALSE(contentOf(folder.filePath("alerts")).contains("mistyped.example"));
+    ElementProblems::instance().resetFlow({});
+    alerts.resetFlow("1");
+}
