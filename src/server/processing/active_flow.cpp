@@ -328,11 +328,14 @@ void addProblemFolder(ActiveFlow &active)
 void addFtpReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::FTPReceive)) {
-        const FtpAccess access = ftpAccessOf(element, *active.settings->values(), *active.silentSites);
+        const auto askAccess = [element, settings = active.settings, silentSites = active.silentSites] {
+            return ftpAccessOf(element, *settings->values(), *silentSites);
+        };
+        const FtpAccess access = askAccess();
         const auto log =
             LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(), element.getName());
         const auto folder =
-            std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
+            std::make_shared<FtpWatchFolder>(askAccess, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
                                              std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);
         folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
         folder->setTimeWindow(timeWindowOf(element));

@@ -41,10 +41,10 @@ bool isAtOrBelowAny(QString path, const Paths &items)
 
 } // namespace
 
-FtpWatchFolder::FtpWatchFolder(const FtpAccess &access, int levels, std::chrono::milliseconds interval,
+FtpWatchFolder::FtpWatchFolder(const AskAccess &askAccess, int levels, std::chrono::milliseconds interval,
                                std::shared_ptr<ILogInterface> log)
-    : BasicWatchFolder(access.directory.isEmpty() ? u"/"_s : access.directory), m_access(access), m_levels(levels),
-      m_interval(std::max(interval, shortestFtpInterval)), m_log(std::move(log)),
+    : BasicWatchFolder(askAccess().directory.isEmpty() ? u"/"_s : askAccess().directory), m_askAccess(askAccess),
+      m_levels(levels), m_interval(std::max(interval, shortestFtpInterval)), m_log(std::move(log)),
       m_timer(m_interval, [this](std::stop_token stop) { scan(stop); })
 {
 }
@@ -113,12 +113,13 @@ bool FtpWatchFolder::isDir(const QString &remote) const
 
 QUrl FtpWatchFolder::getUrl() const
 {
+    const FtpAccess access = m_askAccess();
     QUrl url;
     url.setScheme(u"ftp"_s);
-    url.setHost(m_access.server);
-    url.setPort(m_access.port);
-    url.setUserName(m_access.login);
-    url.setPath(u'/' + m_access.directory.mid(m_access.directory.startsWith(u'/')));
+    url.setHost(access.server);
+    url.setPort(access.port);
+    url.setUserName(access.login);
+    url.setPath(u'/' + access.directory.mid(access.directory.startsWith(u'/')));
     return url;
 }
 
@@ -183,15 +184,16 @@ void FtpWatchFolder::scan(std::stop_token stop)
     m_timer.setInterval(m_interval);
     if (!isOpenNow())
         return scanAgainWithin(timeWindowCheck);
+    const FtpAccess access = m_askAccess();
     // In line, because between two transfers a busy site is free for a moment only. The number of connections may change
     // meanwhile.
     const auto until = Capacity::Clock::now() + longestWaitForConnection;
-    const Lease connection = Capacity::instance().waitFor({ftpConnectionTo(m_access.server)}, stop, until);
+    const Lease connection = Capacity::instance().waitFor({ftpConnectionTo(access.server)}, stop, until);
     if (!connection)
         return scanAgainWithin(0ms);
     FtpManager server;
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
-    std::optional<LogMessage> problem = logInToFtp(server, m_access, FtpDirection::Receive);
+    std::optional<LogMessage> problem = logInToFtp(server, access, FtpDirection::Receive);
     if (!problem)
         problem = scanWith(server);
     if (!stop.stop_requested())

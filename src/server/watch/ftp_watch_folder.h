@@ -11,6 +11,7 @@
 #include <QUrl>
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -24,7 +25,10 @@ namespace ZECore {
 class FtpWatchFolder : public BasicWatchFolder
 {
 public:
-    FtpWatchFolder(const FtpAccess &, int levels, std::chrono::milliseconds interval, std::shared_ptr<ILogInterface>);
+    // Tells how to reach the site. It is asked each time, since the preferences may name another proxy by then.
+    using AskAccess = std::function<FtpAccess()>;
+
+    FtpWatchFolder(const AskAccess &, int levels, std::chrono::milliseconds interval, std::shared_ptr<ILogInterface>);
     ~FtpWatchFolder() override;
     void start() override;
     void stop() override;
@@ -147,7 +151,7 @@ private:
     void scanAgainWithin(std::chrono::milliseconds);
     void tell(const std::optional<LogMessage> &problem);
 
-    const FtpAccess m_access;
+    const AskAccess m_askAccess;
     const int m_levels;
     const std::chrono::milliseconds m_interval;
     const std::shared_ptr<ILogInterface> m_log;

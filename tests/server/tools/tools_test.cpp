@@ -867,7 +867,7 @@ TEST_F(StoppedRun, ADownloadThatTakesTooLongSaysSo)
     addElement("FTPReceive");
     const OstrelSettings settings;
     SilentSites sites;
-    const auto site = std::make_shared<FtpWatchFolder>(FtpAccess{}, 0, std::chrono::hours(1), nullptr);
+    const auto site = std::make_shared<FtpWatchFolder>([] { return FtpAccess(); }, 0, std::chrono::hours(1), nullptr);
     FTPReceive receive(settings, sites, [&](const QString &, const QString &) { return site; });
     startRun(write(root.filePath("a.pdf"), "job"), in.getFolderPath(), std::chrono::seconds(0));
     run->abort();

@@ -94,7 +94,7 @@ protected:
     const std::shared_ptr<Listener> listener = std::make_shared<Listener>();
     const std::shared_ptr<LeaveOriginalsList> originals = LeaveOriginalsList::create(root.filePath("list.xml"), "in");
     const FtpAccess access{.server = "127.0.0.1", .login = "anna", .password = "secret", .directory = "/in", .port = server.port};
-    FtpWatchFolder folder{access, 1, std::chrono::hours(1), nullptr};
+    FtpWatchFolder folder{[this] { return access; }, 1, std::chrono::hours(1), nullptr};
 };
 
 } // namespace
@@ -141,7 +141,7 @@ TEST_F(FtpWatchFolderTest, ManySlowFoldersAreNotListedAgainAndAgain)
     const TestServer counter("ftp/ftp_server.py", {root.path(), "counts"});
     FtpAccess site = access;
     site.port = counter.port;
-    FtpWatchFolder slow(site, 2, std::chrono::hours(1), nullptr);
+    FtpWatchFolder slow([&] { return site; }, 2, std::chrono::hours(1), nullptr);
     slow.setLongestTurn(1ms);
     slow.setLeaveOriginals(originals, true, false);
     slow.addObserver(listener);
@@ -210,7 +210,7 @@ TEST_F(FtpWatchFolderTest, WhatIsToStayRestsLongerWhereTheListingHasNoSeconds)
     const TestServer withoutSeconds("ftp/ftp_server.py", {root.path(), "old"});
     FtpAccess other = access;
     other.port = withoutSeconds.port;
-    FtpWatchFolder left(other, 1, 1h, nullptr);
+    FtpWatchFolder left([&] { return other; }, 1, 1h, nullptr);
     left.addObserver(listener);
     left.setLeaveOriginals(originals, true, false);
     FtpWatchFolder::setRestOfUploads(2s);
@@ -262,6 +262,23 @@ TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)
     download.release();
     EXPECT_TRUE(waitFor([&] { return !listener->takePaths().isEmpty(); }, 30s));
     setMostFtpConnections(0);
+}
+
+TEST_F(FtpWatchFolderTest, ItsNextScanUsesTheProxyThatThePreferencesNameByThen)
+{
+    FtpAccess site = access;
+    site.proxyHost = "127.0.0.1";
+    site.proxyType = "Tunneling proxy";
+    site.proxyPort = 1; // Nobody answers there.
+    FtpWatchFolder behindProxy([&] { return site; }, 1, 1h, nullptr);
+    behindProxy.addObserver(listener);
+    behindProxy.setLeaveOriginals(originals, true, false);
+    behindProxy.start();
+    EXPECT_TRUE(waitFor([] { return !ElementProblems::instance().all().isEmpty(); }));
+    site.proxyHost.clear();
+    behindProxy.forceUpdate();
+    EXPECT_TRUE(waitFor([&] { return !listener->takePaths().isEmpty(); }));
+    EXPECT_TRUE(waitFor([] { return ElementProblems::instance().all().isEmpty(); }));
 }
 
 TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
