@@ -212,7 +212,7 @@ bool Dispatcher::begin(const IJT &ticket)
     run->keep(std::move(work));
     run->keep(std::move(element));
     prepare(*run, flow, *tool);
-    const Active active{run, tool, flow->getId(), run->element().getName(), run->jobPath()};
+    const Active active{run, tool, flow->getId(), run->element().getName(), run->ticket().getActiveFileName()};
     std::unique_lock lock(m_mutex);
     m_active.push_back(active);
     if (m_threads.run([this, active] { runJob(active); }))

@@ -344,6 +344,7 @@ bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, const QString &rem
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);
     ticket.setNextAction(element.getId(), element.getId(), element.getType());
+    ticket.setActiveFileName(readableRemotePath(remotePath)); // The action keeps the path that the server knows.
     m_queue.addIJT(ticket);
     return true;
 }

@@ -1,11 +1,18 @@
 #include "server/transfer/ftp_receive.h"
 
+#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_download.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
+
+// The ticket itself names the item as people read it.
+static QString remotePathOf(const IJT &ticket)
+{
+    return ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
+}
 
 FTPReceive::FTPReceive(const OstrelSettings &settings, SilentSites &silentSites, FindFolder findFolder)
     : BuiltInTool("FTPReceive", "FTP receive", TaskCategory::FileTransfer), m_settings(settings), m_silentSites(silentSites),
@@ -18,7 +25,7 @@ Needs FTPReceive::needs(const FlowObject &element, const IJT *ticket) const
 {
     Needs needs = needsOfFtp(element, ticket);
     const auto folder = ticket ? m_findFolder(ticket->getFlowId(), element.getId()) : nullptr;
-    if (folder && folder->isSilent(ticket->getActiveFileName()))
+    if (folder && folder->isSilent(remotePathOf(*ticket)))
         needs << Need{.name = "silent folders of "_L1 + folder->getUrl().host(), .scope = Need::Scope::Job};
     return needs;
 }
@@ -27,7 +34,7 @@ Needs FTPReceive::needs(const FlowObject &element, const IJT *ticket) const
 std::optional<qint64> FTPReceive::remoteSizeOf(const IJT &job) const
 {
     const auto folder = m_findFolder(job.getFlowId(), job.getActiveAction().elementId());
-    return folder ? folder->getItemSize(job.getActiveFileName()).value_or(0) : 0;
+    return folder ? folder->getItemSize(remotePathOf(job)).value_or(0) : 0;
 }
 
 // The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item

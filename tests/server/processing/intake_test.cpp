@@ -21,6 +21,7 @@
 #include "server/tools/arrival.h"
 #include "server/tools/move.h"
 #include "server/watch/application_folders.h"
+#include "server/watch/ftp_watch_folder.h"
 #include "server/watch/submit_hierarchy.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
@@ -1475,4 +1476,20 @@ TEST_F(Intake, AnOriginalInheritsNothingFromAnotherFileWithItsPrefix)
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->getOccurrences().value(0).flow, "Second");
     EXPECT_TRUE(!isRoot || copy->getOwner() == "1002") << copy->getOwner();
+}
+
+// The log and the dashboard show the name, and the site is asked for its bytes.
+TEST_F(Intake, AJobOnAnFtpSiteIsCalledAsPeopleReadIt)
+{
+    const FlowObject site = m_maker.element("FTPReceive", "Site");
+    start();
+    FtpWatchFolder folder([] { return FtpAccess{.directory = "/in"}; }, 0, 1h, nullptr);
+    folder.setFlowObject("1", site.getId());
+    const QString readable = QString::fromUtf8("/in/Müller.pdf");
+    const QString remote = QString::fromLatin1(readable.toUtf8());
+    EXPECT_TRUE(FtpWatchFolderObserver(m_queue).update(folder, remote));
+    const auto run = takeRun("FTPReceive");
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->ticket().getActiveFileName(), readable);
+    EXPECT_EQ(run->jobPath(), remote);
 }
