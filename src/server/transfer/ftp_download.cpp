@@ -142,12 +142,13 @@ FtpDownload::Fetched FtpDownload::fetch()
 FtpDownload::Fetched FtpDownload::downloadSnapshot()
 {
     DiskRoom room(m_run.workFolder());
-    if (!room.reserve(std::max<qint64>(sizeOfContent(m_snapshot), 0))) {
+    if (!room.reserve(std::max<qint64>(sizeOfContent(m_snapshot), 0) + m_snapshot.size() * bytesOfEntry)) {
         m_localError = u"There is not enough free disk space"_s;
         return Fetched::Failed;
     }
     QHash<QString, QString> localFolders; // The keys are remote paths that end with a slash.
     for (const auto &[path, item] : std::as_const(m_snapshot).asKeyValueRange()) {
+        (void)room.take(std::max<qint64>(item.size, 0) + bytesOfEntry); // A file reserves its own part.
         const QString local = freeLocalPath(localFolders.value(FtpManager::getParentDir(path), m_run.workFolder()), item.name);
         if (path == m_remote)
             m_local = local;
@@ -158,7 +159,6 @@ FtpDownload::Fetched FtpDownload::downloadSnapshot()
             m_localError = u"Can't create folder '%1'"_s.arg(local);
             return Fetched::Failed;
         }
-        (void)room.take(std::max<qint64>(item.size, 0)); // The file reserves its own part.
         if (!m_server.get(path, local, item.size))
             return m_server.hasSentTooMuch() ? Fetched::Changed : Fetched::Failed;
         if (item.size != FtpItem::unknownSize && !isComplete(local, item.size, m_access.binary))
