@@ -122,6 +122,16 @@ void setAside(const QString &path)
     FileHandler::copy(path, bad);
 }
 
+// The next start takes the ports from there, and they may have been changed in the designer of another user.
+void noteChangedPorts(const SettingsDocument &before, const SettingsDocument &now)
+{
+    const auto chosen = designerSettings();
+    for (const Port &port : portSettings) {
+        if (now.value(port.key) != before.value(port.key))
+            chosen->setValue(port.key, now.value(port.key));
+    }
+}
+
 // What these members name is bound when the server starts.
 void keepUntilRestart(const SettingsValues &old, SettingsValues &values)
 {
@@ -400,6 +410,7 @@ bool OstrelSettings::submit(const QString &xml)
         Logging::instance().log(LogType::Error, u"Failed save file: %1"_s, m_current->settings + '/' + fileName);
         return false;
     }
+    noteChangedPorts(m_document, next);
     // The watchdog moves to its new port at once, without a restart.
     ZECore::ports::publish(XMLValues::UP_IC_WATCHDOGPORT, next.value(XMLValues::UP_IC_WATCHDOGPORT).toUShort());
     std::unique_lock lock(m_mutex);

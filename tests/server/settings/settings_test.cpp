@@ -232,6 +232,19 @@ TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
     EXPECT_EQ(settings.values()->mail.smtpServer, "");
 }
 
+TEST_F(ServerSettings, APortThatAnotherUserChoosesCountsMoreThanAnEarlierOne)
+{
+    const QString key = "InternalCommunication/PortForListeningToPictora";
+    platform::openSettings(platform::SettingsScope::User, EnvManager::designerId())->setValue(key, 51998);
+    OstrelSettings settings;
+    ASSERT_EQ(settings.load(), OstrelSettings::Loaded::New);
+    EXPECT_EQ(settings.values()->designerPort, 51998);
+    ASSERT_TRUE(settings.submit(submission({{key, "51999"}})));
+    OstrelSettings next;
+    ASSERT_EQ(next.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(next.values()->designerPort, 51999);
+}
+
 TEST_F(ServerSettings, APortThatCannotBeOpenedFallsBackToTheOneThatWorked)
 {
     const QString key = "InternalCommunication/PortForListeningToPictora";
