@@ -97,24 +97,21 @@ void AlertManager::openRecord(const QString &path)
         m_alerts << Alert{texts[i], std::chrono::seconds(texts[i + 1].toInt()), texts[i + 2].split(u'\n')};
 }
 
-void AlertManager::start(const QString &applicationName)
+void AlertManager::start()
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        m_applicationName = applicationName;
-    }
     m_thread.start();
 }
 
 // What could not be mailed is tried at once, for somebody who has just corrected them. Nobody will ask a former mail server
 // whether it is up again.
-void AlertManager::setAlertSettings(const AlertSettings &settings)
+void AlertManager::setAlertSettings(const AlertSettings &settings, const QString &serverName)
 {
     ElementProblems::instance().remove({}, alertsName);
     const std::lock_guard lock(m_mutex);
     if (settings.smtpServer != m_settings.smtpServer)
         m_troubles.remove(keyOf(m_settings.smtpServer, Mail));
     m_settings = settings;
+    m_serverName = serverName;
     m_thread.wake();
 }
 
@@ -271,7 +268,7 @@ QString AlertManager::send(const AlertSettings &settings, QList<Alert> &alerts, 
     FileMailerSendParams mail;
     {
         const std::lock_guard lock(m_mutex);
-        mail.subject = m_applicationName;
+        mail.subject = m_serverName;
     }
     QString failure;
     for (const EmailInfo &recipient : settings.recipients) {

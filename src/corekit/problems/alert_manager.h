@@ -55,8 +55,10 @@ public:
     // Takes up the alerts that a killed server has not mailed, and notes new ones in this file until they are.
     void openRecord(const QString &path);
 
-    void start(const QString &applicationName);
-    void setAlertSettings(const AlertSettings &);
+    void start();
+
+    // The server's name is the subject of the mails.
+    void setAlertSettings(const AlertSettings &, const QString &serverName = {});
 
     // Does nothing while nobody is to get alerts.
     void addMessage(const QString &text);
@@ -126,7 +128,7 @@ private:
 
     mutable std::mutex m_mutex;
     AlertSettings m_settings;
-    QString m_applicationName;
+    QString m_serverName;
     QHash<QString, Trouble> m_troubles;
     QList<Alert> m_alerts;
     QString m_record;

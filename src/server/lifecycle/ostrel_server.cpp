@@ -227,7 +227,7 @@ bool OstrelServer::startWork()
     m_schedule.recallFlows(m_lastRunWasKilled);
     m_schedule.startRemembering();
     tellAboutSettings();
-    AlertManager::instance().start(m_settings.values()->serverName); // The name is the subject of its mails.
+    AlertManager::instance().start();
     ProblemJobManager::instance().startScanning();
     m_dispatcher.start();
     checkDiskSpace();

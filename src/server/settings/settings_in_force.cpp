@@ -69,7 +69,7 @@ void putInForce(const SettingsValues &values)
     log.setLogToTextFile(values.logToTextFile);
     exportLog(values);
 
-    AlertManager::instance().setAlertSettings(values.mail);
+    AlertManager::instance().setAlertSettings(values.mail, values.serverName);
     ProblemJobManager::instance().setProblemFilesFolder(values.problemFiles);
     ElementProblems::instance().setRetryIntervals({.folder = values.retryFolderMinutes,
                                                    .process = values.retryProcessMinutes,

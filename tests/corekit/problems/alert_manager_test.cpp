@@ -32,13 +32,13 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
     AlertManager &alerts = AlertManager::instance();
     AlertSettings settings{.smtpServer = "127.0.0.1", .smtpPort = server.port};
     settings.recipients = {{{"nobody@x", "anna@x", "ben@x"}, "Dear all,"}};
-    alerts.setAlertSettings(settings);
+    alerts.setAlertSettings(settings, "Nevaro");
     const QTemporaryDir records;
     alerts.openRecord(records.filePath("alerts"));
     const auto count = [&] { return QDir(sent.path()).entryList(QDir::Files).size(); };
     for (const char *job : {"first.pdf", "second.pdf"})
         alerts.addMessage(job);
-    alerts.start("Nevaro");
+    alerts.start();
     EXPECT_TRUE(waitFor([&] { return count() == 2; }));
     const auto shown = [] { return ElementProblems::instance().all().value(0).message; };
     EXPECT_TRUE(waitFor([&] { return shown().contains("nobody@x: RCPT failed: 550"); })) << shown();
@@ -63,7 +63,7 @@ TEST(AlertManager, TheDashboardDoesNotShowFailuresOfAlertsThatAreGivenUp)
     alerts.openRecord(record);
     AlertSettings settings{.recipients = {{{"anna@x"}}}}; // There is no mail server.
     alerts.setAlertSettings(settings);
-    alerts.start("Nevaro");
+    alerts.start();
     EXPECT_TRUE(waitFor([&] { return contentOf(record).isEmpty(); }));
     AlertManager::finalize();
     EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
@@ -76,7 +76,7 @@ TEST(AlertManager, TheDashboardForgetsThemOnceNobodyIsToGetAny)
     alerts.openRecord(folder.filePath("alerts"));
     alerts.setAlertSettings({.recipients = {{{"anna@x"}}}}); // There is no mail server.
     alerts.addMessage("first.pdf");
-    alerts.start("Nevaro");
+    alerts.start();
     const auto isShown = [] { return !ElementProblems::instance().all().isEmpty(); };
     EXPECT_TRUE(waitFor(isShown));
     alerts.setAlertSettings({});
@@ -90,7 +90,7 @@ TEST(AlertManager, ANewLimitAlsoHoldsForWhatAlreadyRuns)
     AlertManager &alerts = AlertManager::instance();
     alerts.openRecord(folder.filePath("alerts"));
     const Lease run = alerts.setLongProcessStart("Optimizer", "Ads", "Shrink");
-    alerts.start("Nevaro");
+    alerts.start();
     secondsAhead = 3600;
     alerts.setAlertSettings({.recipients = {{{"anna@x"}}}, .longProcessMinutes = 30});
     EXPECT_TRUE(waitFor([&] { return contentOf(folder.filePath("alerts")).contains("Shrink"); }));
@@ -112,7 +112,7 @@ TEST(AlertManager, AMailServerThatIsNoLongerUsedIsNotDown)
     settings.smtpServer.clear();
     alerts.setAlertSettings(settings);
     secondsAhead = 2 * 3600;
-    alerts.start("Nevaro");
+    alerts.start();
     EXPECT_TRUE(waitFor([&] { return contentOf(folder.filePath("alerts")).contains("ftp.example"); }));
     secondsAhead = 0;
     AlertManager::finalize();
