@@ -26,7 +26,7 @@ CREATE TABLE IF NOT EXISTS logstate(key TEXT PRIMARY KEY, value TEXT);
 LogRecord recordOf(const QVariantList &row)
 {
     LogRecord record;
-    record.id = row[0].toInt();
+    record.id = row[0].toLongLong();
     int column = 0;
     for (const LogRecordField &field : logRecordFields)
         record.*field.text = row[++column].toString();
@@ -136,11 +136,11 @@ QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantLi
 
 // Records have the local time, which goes back when summer time ends and when the clock is set. Their numbers always grow. The
 // index on the time holds the number, too, so the answer is always its nearest entry.
-int LogDatabase::lastIdOf(const QString &time) const
+qint64 LogDatabase::lastIdOf(const QString &time) const
 {
-    int id = 0;
+    qint64 id = 0;
     m_reader.exec("SELECT id FROM logmessages WHERE itemtime<=? ORDER BY itemtime DESC, id DESC LIMIT 1", {time},
-                  [&](const QVariantList &row) { id = row[0].toInt(); });
+                  [&](const QVariantList &row) { id = row[0].toLongLong(); });
     return id;
 }
 
@@ -154,7 +154,7 @@ QList<LogRecord> LogDatabase::recordsAfter(const QDateTime &after, RecFlags flag
     return found;
 }
 
-int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
+qint64 LogDatabase::info(LogManager::Info kind, const QString &jobId) const
 {
     const QByteArray records = jobId.isEmpty() ? "FROM logmessages" : "FROM logmessages WHERE ticket=?";
     QByteArray sql;
@@ -172,9 +172,9 @@ int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
         sql = "SELECT max(id) " + records;
         break;
     }
-    int answer = 0;
+    qint64 answer = 0;
     m_reader.exec(sql, jobId.isEmpty() ? QVariantList() : QVariantList{jobId},
-                  [&](const QVariantList &row) { answer = row[0].toInt(); });
+                  [&](const QVariantList &row) { answer = row[0].toLongLong(); });
     return answer;
 }
 

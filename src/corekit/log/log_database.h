@@ -29,7 +29,7 @@ public:
     QList<LogRecord> records(const QString &condition, const QVariantList &values) const;
 
     QList<LogRecord> recordsAfter(const QDateTime &after, RecFlags, int limit) const;
-    int info(LogManager::Info, const QString &jobId) const;
+    qint64 info(LogManager::Info, const QString &jobId) const;
     void deleteRecords(qint64 olderThanSeconds);
     [[nodiscard]] bool deleteAllRecords();
 
@@ -54,7 +54,7 @@ private:
     bool openAgain();
 
     // The last record of that time or, when there is none, the last one before. 0 when there is none either.
-    int lastIdOf(const QString &time) const;
+    qint64 lastIdOf(const QString &time) const;
 
     QString m_file;
     mutable SqliteFile m_writer;

@@ -34,7 +34,7 @@ QByteArray messageElement(LogRecord record)
 
 bool writeRecords(QIODevice &file, const LogDatabase &log, const QString &firstTime, const QString &endTime)
 {
-    for (int lastId = 0;;) {
+    for (qint64 lastId = 0;;) {
         const auto records =
             log.read(u"itemtime>=? AND itemtime<? AND id>? ORDER BY id LIMIT ?"_s, {firstTime, endTime, lastId, recordsAtOnce});
         if (!records || records->isEmpty())

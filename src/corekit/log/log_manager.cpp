@@ -337,7 +337,7 @@ QList<LogRecord> LogManager::getLogRecords(const QString &jobId) const
     return m_private->database.records(u"ticket=? ORDER BY id"_s, {jobId});
 }
 
-int LogManager::getLogInfo(Info kind, const QString &jobId) const
+qint64 LogManager::getLogInfo(Info kind, const QString &jobId) const
 {
     m_private->writeQueued();
     return m_private->database.info(kind, jobId);

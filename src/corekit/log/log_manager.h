@@ -79,7 +79,7 @@ public:
     QList<LogRecord> getLogRecords(const QString &jobId) const;
 
     // An empty id asks about the whole log. Info::Exists answers 0 or 1.
-    int getLogInfo(Info, const QString &jobId) const;
+    qint64 getLogInfo(Info, const QString &jobId) const;
 
     // Deletes old records, but none that still waits for its export. Ids are never used again.
     void deleteLogItems(qint64 olderThanSeconds);

@@ -40,7 +40,7 @@ struct LogMessage
 // A row of logmessages, in the column order of the table.
 struct LogRecord
 {
-    int id = 0;
+    qint64 id = 0;
     QString itemtime;
     QString type;
     QString module;

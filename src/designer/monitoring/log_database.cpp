@@ -60,7 +60,7 @@ QByteArray select(const char *condition, const LogFilter *filter = nullptr)
 LogRecord recordOf(const QVariantList &row)
 {
     LogRecord record;
-    record.id = row[0].toInt();
+    record.id = row[0].toLongLong();
     qsizetype column = 0;
     for (const LogRecordField &field : logRecordFields) {
         if (const QVariant &value = row[++column]; !value.isNull())
@@ -112,9 +112,9 @@ bool LogDatabase::readLines(LogPage &page, const char *condition, const QVariant
     return m_file.exec(select(condition).constData(), values, add);
 }
 
-bool LogDatabase::readAfter(int id, int most, LogPage &page)
+bool LogDatabase::readAfter(qint64 id, int most, LogPage &page)
 {
-    const auto takeNewest = [&page](const QVariantList &row) { page.newestId = row[0].toInt(); };
+    const auto takeNewest = [&page](const QVariantList &row) { page.newestId = row[0].toLongLong(); };
     const bool isRead = m_file.exec("SELECT max(id) FROM logmessages", {}, takeNewest) &&
                         readLines(page, "id>? AND id<=? ORDER BY id DESC LIMIT ?", {id, page.newestId, most});
     page.isAll = page.lines.size() < most;
@@ -132,7 +132,7 @@ QFuture<LogPage> LogDatabase::newest()
     });
 }
 
-QFuture<LogPage> LogDatabase::after(int id)
+QFuture<LogPage> LogDatabase::after(qint64 id)
 {
     return run<LogPage>([this, id](QPromise<LogPage> &promise) {
         LogPage page{.isReplaced = id > 0};
@@ -145,24 +145,24 @@ QFuture<LogPage> LogDatabase::after(int id)
     });
 }
 
-QFuture<LogPage> LogDatabase::search(const LogFilter &filter, int newestId)
+QFuture<LogPage> LogDatabase::search(const LogFilter &filter, qint64 newestId)
 {
     return run<LogPage>([this, filter, newestId](QPromise<LogPage> &promise) {
-        int oldestId = 1;
+        qint64 oldestId = 1;
         int wanted = mostFound;
-        const auto takeOldest = [&oldestId](const QVariantList &row) { oldestId = std::max(1, row[0].toInt()); };
+        const auto takeOldest = [&oldestId](const QVariantList &row) { oldestId = std::max(1LL, row[0].toLongLong()); };
         bool isRead = openAsItIsNow() && m_file.exec("SELECT min(id) FROM logmessages", {}, takeOldest);
-        promise.setProgressRange(0, std::max(1, newestId - oldestId + 1));
+        promise.setProgressRange(0, std::max(1, int(newestId - oldestId + 1)));
         LogPage page;
-        for (int last = newestId; isRead && last >= oldestId && wanted > 0; last -= searchedAtOnce) {
+        for (qint64 last = newestId; isRead && last >= oldestId && wanted > 0; last -= searchedAtOnce) {
             if (promise.isCanceled() || m_ending)
                 return;
-            const int first = std::max(oldestId, last - searchedAtOnce + 1);
+            const qint64 first = std::max(oldestId, last - searchedAtOnce + 1);
             isRead = searchBetween(page, filter, first, last, wanted);
             wanted -= int(page.lines.size());
             page.isAll = isRead && first == oldestId && wanted > 0;
             promise.addResult(page);
-            promise.setProgressValue(newestId - first + 1);
+            promise.setProgressValue(int(newestId - first + 1));
         }
         if (!isRead)
             promise.addResult(LogPage{.error = m_file.lastError()});
@@ -170,7 +170,7 @@ QFuture<LogPage> LogDatabase::search(const LogFilter &filter, int newestId)
 }
 
 // Reads only the columns that the filter needs, and the whole record only for a match.
-bool LogDatabase::searchBetween(LogPage &page, const LogFilter &filter, int first, int last, int most)
+bool LogDatabase::searchBetween(LogPage &page, const LogFilter &filter, qint64 first, qint64 last, int most)
 {
     QList<LogRecord> records;
     const auto add = [&records](const QVariantList &row) { records << recordOf(row); };

@@ -18,7 +18,7 @@ struct LogPage
     QList<LogLine> lines;
 
     // The newest record of the log at that time, which need not be one that is shown. The next read begins behind it.
-    int newestId = 0;
+    qint64 newestId = 0;
 
     // How many messages a search has checked, all its pages together.
     int checked = 0;
@@ -62,9 +62,9 @@ public:
     ~LogDatabase();
 
     QFuture<LogPage> newest();
-    QFuture<LogPage> after(int id);
+    QFuture<LogPage> after(qint64 id);
     // A page at a time from that id backwards, until there are enough. Tells its progress; can be cancelled.
-    QFuture<LogPage> search(const LogFilter &filter, int newestId);
+    QFuture<LogPage> search(const LogFilter &filter, qint64 newestId);
 
     QFuture<QList<LogStatistic>> folderStatistics();
     QFuture<QList<LogStatistic>> stateStatistics();
@@ -74,8 +74,8 @@ private:
     QFuture<Result> run(Read read);
     bool openAsItIsNow();
     bool readLines(LogPage &page, const char *condition, const QVariantList &values);
-    bool readAfter(int id, int most, LogPage &page);
-    bool searchBetween(LogPage &page, const LogFilter &filter, int first, int last, int most);
+    bool readAfter(qint64 id, int most, LogPage &page);
+    bool searchBetween(LogPage &page, const LogFilter &filter, qint64 first, qint64 last, int most);
     QFuture<QList<LogStatistic>> statistics(const char *sql);
 
     const QString m_path;

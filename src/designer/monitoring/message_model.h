@@ -83,7 +83,7 @@ private:
     QList<LogLine> m_found;
 
     // The newest id read.
-    int m_newestId = 0;
+    qint64 m_newestId = 0;
 
     // Only one read runs at a time, so that a slow disk builds up no queue.
     bool m_isReading = false;

@@ -105,7 +105,7 @@ RattlowLoggedRecord toWire(const LogRecord &record)
 {
     const LocalizeManager &texts = LocalizeManager::instance();
     RattlowLoggedRecord logged;
-    logged.recId = record.id;
+    logged.recId = int(record.id);
     logged.timeStamp = toWire(record.itemtime);
     logged.module = toWire(texts.getModuleText(record.module));
     logged.flowName = toWire(record.flow);

@@ -31,7 +31,7 @@ void appendRecords(std::vector<LoggedRecord> &list, const QList<LogRecord> &reco
     const LocalizeManager &texts = LocalizeManager::instance();
     for (const LogRecord &record : records) {
         LoggedRecord &entry = list.emplace_back();
-        entry.recId = record.id;
+        entry.recId = int(record.id);
         entry.timeStamp = toWire(record.itemtime);
         entry.serverName = toWire(serverName);
         entry.flowName = toWire(record.flow);
@@ -99,16 +99,16 @@ int answerLogQuery(const RemoteCall &call, LogQuery query, const QString &jobId,
             appendRecords(info.recList, log.getLogRecords(jobId), LogForm::Xml, call.settings()->serverName);
         break;
     case CountOfRecords:
-        info.totalNum = log.getLogInfo(LogManager::Info::Count, jobId);
+        info.totalNum = int(log.getLogInfo(LogManager::Info::Count, jobId));
         break;
     case RecordExists:
         info.isExistRec = log.getLogInfo(LogManager::Info::Exists, jobId) != 0;
         break;
     case LowestId:
-        info.minRecId = log.getLogInfo(LogManager::Info::LowestId, jobId);
+        info.minRecId = int(log.getLogInfo(LogManager::Info::LowestId, jobId));
         break;
     case HighestId:
-        info.maxRecId = log.getLogInfo(LogManager::Info::HighestId, jobId);
+        info.maxRecId = int(log.getLogInfo(LogManager::Info::HighestId, jobId));
         break;
     }
     return SOAP_OK;

@@ -259,6 +259,10 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     LogDatabase database;
     QTemporaryDir other;
     ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
+    SqliteFile file;
+    ASSERT_TRUE(file.open(database.path(), SqliteFile::Mode::ReadWrite));
+    // A busy server counts that far within a few years.
+    ASSERT_TRUE(file.exec("INSERT INTO sqlite_sequence VALUES('logmessages', 2147483647)"));
     const QDate yesterday = QDate::currentDate().addDays(-1);
     QList<LogRecord> records(2);
     records[0].assignLogMessage({.type = LogType::Info, .text = "a < '%1'", .argument = "b"}, yesterday.startOfDay());
