@@ -26,11 +26,16 @@ using namespace ZECore;
 
 namespace {
 
-int inputPeriod(const ActiveFlow &active, const FlowObject &element)
+ScanPeriod periodOf(const ActiveFlow &active, int SettingsValues::*preference)
+{
+    return ScanPeriod([settings = active.settings, preference] { return (*settings->values()).*preference; });
+}
+
+ScanPeriod inputPeriod(const ActiveFlow &active, const FlowObject &element = {})
 {
     // "Default" reads as 0.
     const int own = element.getFieldAsString(XMLKey::SCANEVERY).toInt();
-    return own > 0 ? own : active.settings->values()->scanInputSeconds;
+    return own > 0 ? ScanPeriod(own) : periodOf(active, &SettingsValues::scanInputSeconds);
 }
 
 // The flow runs without this element, and nobody would notice that no jobs come from there.
@@ -54,7 +59,7 @@ bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
         return false;
     }
     FileManager::instance().removeForeignFiles(folder);
-    active.addWatchFolder(std::make_shared<WatchFolder>(folder, active.settings->values()->scanInputSeconds), element);
+    active.addWatchFolder(std::make_shared<WatchFolder>(folder, inputPeriod(active)), element);
     return true;
 }
 
@@ -170,7 +175,8 @@ QStringList placesOf(const FlowObject &element)
     return places;
 }
 
-std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path, int period)
+std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path,
+                                        const ScanPeriod &period)
 {
     const auto inputs = active.applicationOutputs.value(element.getId());
     if (!inputs.isEmpty())
@@ -214,7 +220,7 @@ void addSubmitPoints(ActiveFlow &active)
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::SubmitPoint)) {
         const QString folder = element.getFolderPath();
         if (!folder.isEmpty())
-            active.addWatchFolder(std::make_shared<WatchFolder>(folder, active.settings->values()->scanInputSeconds), element);
+            active.addWatchFolder(std::make_shared<WatchFolder>(folder, inputPeriod(active)), element);
     }
 }
 
@@ -267,9 +273,8 @@ void addFolders(ActiveFlow &active)
             continue;
         const bool isInput = active.flow->getIncomingConnections(element.getId()).isEmpty();
         const bool isOutput = active.applicationOutputs.contains(element.getId());
-        const auto values = active.settings->values();
-        const int usual = isOutput ? values->scanInputSeconds : values->scanIntermediateSeconds;
-        const int period = isInput ? inputPeriod(active, element) : usual;
+        const ScanPeriod usual = isOutput ? inputPeriod(active) : periodOf(active, &SettingsValues::scanIntermediateSeconds);
+        const ScanPeriod period = isInput ? inputPeriod(active, element) : usual;
         for (const QString &place : placesOf(element)) {
             const auto folder = makeFolder(active, element, place, period);
             if (isInput) {
@@ -314,10 +319,10 @@ void addProblemFolder(ActiveFlow &active)
                                    : "Global problem jobs folder does not exist",
                           settings->problemFiles);
         } else if (allFlows) {
-            active.addWatchFolder(
-                std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
+            active.addWatchFolder(std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, inputPeriod(active)),
+                                  element);
         } else if (QDir().mkpath(own)) {
-            active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
+            active.addWatchFolder(std::make_shared<WatchFolder>(own, inputPeriod(active)), element);
         } else {
             reportFailure(*active.flow, element, "Problem jobs folder '%2' for this flow does not exist", own);
         }

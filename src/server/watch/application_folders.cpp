@@ -121,8 +121,8 @@ bool GAInputFolder::removeJob(const QString &path)
     return end.commit(Logging::instance());
 }
 
-GAOutputFolder::GAOutputFolder(const QString &path, int periodSeconds, QSet<std::shared_ptr<GAInputFolder>> inputs)
-    : WatchFolder(path, periodSeconds), m_inputs(std::move(inputs))
+GAOutputFolder::GAOutputFolder(const QString &path, ScanPeriod period, QSet<std::shared_ptr<GAInputFolder>> inputs)
+    : WatchFolder(path, std::move(period)), m_inputs(std::move(inputs))
 {
 }
 

@@ -58,7 +58,7 @@ private:
 class GAOutputFolder : public WatchFolder
 {
 public:
-    GAOutputFolder(const QString &path, int periodSeconds, QSet<std::shared_ptr<GAInputFolder>>);
+    GAOutputFolder(const QString &path, ScanPeriod period, QSet<std::shared_ptr<GAInputFolder>>);
 
     // Each looks whether it has the job.
     void notifyInputFolders(const QString &oldPath);

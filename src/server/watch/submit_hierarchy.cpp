@@ -25,8 +25,8 @@ static bool removeIfEmpty(const QString &folder)
     return ::unlinkat(place.folder.number(), place.name, AT_REMOVEDIR) == 0;
 }
 
-SubmitHierarchy::SubmitHierarchy(const QString &path, const FlowObject &element, int levels, int periodSeconds)
-    : WatchFolder(path, periodSeconds), m_element(element), m_levels(levels)
+SubmitHierarchy::SubmitHierarchy(const QString &path, const FlowObject &element, int levels, ScanPeriod period)
+    : WatchFolder(path, std::move(period)), m_element(element), m_levels(levels)
 {
 }
 

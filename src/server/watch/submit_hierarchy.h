@@ -10,7 +10,7 @@ class SubmitHierarchy : public WatchFolder
 {
 public:
     // Without an element there are no rules for subfolders.
-    SubmitHierarchy(const QString &path, const FlowObject &element, int levels, int periodSeconds);
+    SubmitHierarchy(const QString &path, const FlowObject &element, int levels, ScanPeriod period);
 
     RunnableType getType() const override { return RunnableType::SubmitHierarchy; }
 

@@ -109,7 +109,7 @@ std::optional<bool> leadsToFolder(const dirent &entry, const QByteArray &path)
 
 } // namespace
 
-WatchFolder::WatchFolder(const QString &path, int periodSeconds) : BasicWatchFolder(path), m_period(std::max(1, periodSeconds)) {}
+WatchFolder::WatchFolder(const QString &path, ScanPeriod period) : BasicWatchFolder(path), m_period(std::move(period)) {}
 
 void WatchFolder::attach(std::function<void()> requestScan, std::shared_ptr<OpenWriters> writers)
 {
@@ -177,7 +177,7 @@ void WatchFolder::noteClosedFolders()
 milliseconds WatchFolder::scanIfReachable()
 {
     if (isStopping())
-        return m_period;
+        return m_period.now();
     if (m_clock.jump() > 0s)
         m_fileTimesCountFrom = Clock::now() + std::max(restWhenWriterIsUnknown, checkSizeThenMovePeriod());
     const bool isForced = m_isForced.exchange(false);
@@ -186,12 +186,12 @@ milliseconds WatchFolder::scanIfReachable()
         disconnect();
     if (!m_isConnected && !connect()) {
         m_closedWhenListed.clear();
-        return m_period;
+        return m_period.now();
     }
     if (m_writers && m_isLocal && !m_followedWriters)
         m_followedWriters = m_writers->follow(QFile::encodeName(getFolder()));
     if (!isOpenNow())
-        return std::min<milliseconds>(m_period, 1min);
+        return std::min<milliseconds>(m_period.now(), 1min);
     if (isForced || ++m_scans % listAnywayEvery == 0 || !isListingCurrent()) {
         Listing listing;
         m_listedAt = system_clock::now();
@@ -199,7 +199,7 @@ milliseconds WatchFolder::scanIfReachable()
         m_closedWhenListed = listing.closed;
         if (listing.folderTimes.isEmpty()) {
             disconnect();
-            return m_period;
+            return m_period.now();
         }
         adopt(std::move(listing));
     }
@@ -395,7 +395,7 @@ milliseconds WatchFolder::checkCandidates()
         });
     }
 
-    milliseconds wait = m_period;
+    milliseconds wait = m_period.now();
     for (const Candidate &candidate : std::as_const(m_candidates)) {
         if (candidate.state == Candidate::State::Settled)
             m_settled.insert(candidate.name);
@@ -497,12 +497,12 @@ void WatchFolder::passOver(Candidate &candidate)
         return;
     }
     // A share that has broken is told once, not for each of its files.
-    if (std::exchange(candidate.retryPause, m_period) == 0s && FileHandler::isReachable(getFolder()))
+    if (std::exchange(candidate.retryPause, m_period.now()) == 0s && FileHandler::isReachable(getFolder()))
         log(LogType::Warning,
             QFileInfo(path).isSymLink() ? u"'%1' is a link that leads nowhere; it is not processed"_s
                                         : u"'%1' can't be read completely now; it waits"_s,
             candidate.name);
-    candidate.nextCheck = Clock::now() + m_period;
+    candidate.nextCheck = Clock::now() + m_period.now();
 }
 
 // An item has rested when we have seen it unchanged for that long, or when its own time says so on a disk that shares our clock.

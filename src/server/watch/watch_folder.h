@@ -19,12 +19,24 @@ namespace ZECore {
 
 class OpenWriters;
 
+// The time between two scans. Each asks for it, since the preference behind it may change while the flow runs.
+class ScanPeriod
+{
+public:
+    ScanPeriod(int seconds) : m_seconds([seconds] { return seconds; }) {}
+    explicit ScanPeriod(std::function<int()> seconds) : m_seconds(std::move(seconds)) {}
+    std::chrono::seconds now() const { return std::chrono::seconds(std::max(1, m_seconds())); }
+
+private:
+    std::function<int()> m_seconds;
+};
+
 // A folder on a disk or share. WatchFolderManager calls it from its workers, one at a time. While nothing changes, a scan costs
 // one stat for each folder.
 class WatchFolder : public BasicWatchFolder
 {
 public:
-    WatchFolder(const QString &path, int periodSeconds);
+    WatchFolder(const QString &path, ScanPeriod period);
 
     // The manager says how a scan is asked for, and who knows the writers of other users' files; that may be nobody.
     void attach(std::function<void()> requestScan, std::shared_ptr<OpenWriters>);
@@ -124,7 +136,7 @@ private:
     QString pathOf(const QString &name) const;
     void log(LogType, const QString &text, const QString &argument) const;
 
-    const std::chrono::seconds m_period;
+    const ScanPeriod m_period;
     std::function<void()> m_requestScan = [] {};
     std::shared_ptr<OpenWriters> m_writers;
     std::atomic<bool> m_isForced = false;

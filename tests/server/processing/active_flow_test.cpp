@@ -10,6 +10,7 @@
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 // 2 March 2026 is a Monday.
 TEST(ActiveFlow, AFolderIsOpenInTheTimeWindowsOfItsElement)
@@ -55,6 +56,32 @@ TEST(ActiveFlow, ItsFirstConnectedProblemElementTakesTheProblemJobs)
         EXPECT_EQ(folder->getFolder(), watched);
         EXPECT_EQ(folder->flowObjectId(), element.getId());
     }
+}
+
+TEST(ActiveFlow, ARunningFlowFollowsTheScanPreferences)
+{
+    IdleServer server;
+    const QString root = server.settings.values()->root;
+    FlowMaker maker(u"1"_s, u"Ads"_s);
+    const FlowObject in = maker.folder(u"In"_s, root + u"/in"_s);
+    const FlowObject middle = maker.folder(u"Middle"_s, root + u"/middle"_s);
+    maker.connect(in, middle);
+    maker.connect(middle, maker.element(u"Folder"_s, u"Out"_s));
+    ActiveFlow active{.flow = maker.flow().freeze(), .settings = &server.settings};
+    addFolders(active);
+    const auto periods = [&] {
+        QList<std::chrono::seconds> seconds;
+        for (const auto &runnable : active.runnables)
+            seconds << std::chrono::ceil<std::chrono::seconds>(std::dynamic_pointer_cast<WatchFolder>(runnable)->scan());
+        return seconds;
+    };
+    EXPECT_EQ(periods(), (QList{10s, 100s}));
+    ASSERT_TRUE(
+        server.settings.submit(u"<UserPreferences><Group>"
+                               "<UserPreference QSettingsKey=\"Processing/ScanInputFolderEverySeconds\">2</UserPreference>"
+                               "<UserPreference QSettingsKey=\"Processing/ScanIntermFolderEverySeconds\">3</UserPreference>"
+                               "</Group></UserPreferences>"_s));
+    EXPECT_EQ(periods(), (QList{2s, 3s}));
 }
 
 // Nobody would notice that a timer never runs, or that no more files are taken.
