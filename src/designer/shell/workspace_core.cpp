@@ -158,6 +158,8 @@ QFuture<bool> WorkspaceCore::load()
     m_window.flowPane().load();
     m_window.canvas().setFocus();
     takeUpProcessing(*settings);
+    // The FTP proxy, which our folder dialog needs, too, may have been chosen in the designer of another user.
+    (void)Preferences(*settings).store();
     m_workspace.checks.checkPorts(*settings);
     m_workspace.checks.checkDatabases();
     co_return true;

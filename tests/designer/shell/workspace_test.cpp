@@ -98,6 +98,17 @@ TEST(Workspace, OffersWhatCanBeDone)
     expect(atRest, false);
 }
 
+TEST(Workspace, KnowsTheFtpProxyThatAnotherUserHasChosen)
+{
+    Served served;
+    served.server.setAnswer(u"GetServerSettings"_s,
+                            u"<UserPreferences><Group><UserPreference QSettingsKey=\"FtpProxy/ProxyHost\">proxy.example"
+                            "</UserPreference></Group></UserPreferences>"_s);
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    EXPECT_EQ(GuiLib::readDesignerSetting(u"FtpProxy/ProxyHost"_s), u"proxy.example"_s);
+}
+
 TEST(Workspace, FlowsCanBeImportedAgainOnceTheSearchIsCleared)
 {
     Running designer;
