@@ -1,5 +1,7 @@
 #include "server/points/job_locks.h"
 
+#include "corekit/jobs/ticket_store.h"
+
 using namespace ZECore;
 
 bool JobLocks::setLock(const Checkpoint &checkpoint, const QString &jobId, const QString &lockText)
@@ -15,7 +17,8 @@ bool JobLocks::setLock(const Checkpoint &checkpoint, const QString &jobId, const
     if (m_reserved.contains(jobId))
         return false;
     ticket.setCheckpointLock(lockText);
-    return claim.save(ticket);
+    // While the job is claimed, nobody sees it at its checkpoint. So this doesn't wait for the disk.
+    return TicketStore::instance().write(ticket, TicketStore::Flush::No);
 }
 
 bool JobLocks::reserve(const Checkpoint &checkpoint, const QString &jobId, const QString &lockText)
