@@ -38,13 +38,13 @@ UserRole roleNamed(const QString &word)
     return UserRole::Operator;
 }
 
-// False when the name is taken, or there is no such group.
+// False when the name is taken or not fit, or there is no such group.
 bool importUser(ZECore::ClientUserDBManager &database, const UserEntry &entry)
 {
     const QList<QuillonGroup> groups = database.getGroups();
     const auto group = std::find_if(groups.begin(), groups.end(),
                                     [&entry](const QuillonGroup &each) { return each.getGroupName() == entry.group; });
-    if (group == groups.end())
+    if (group == groups.end() || !isFitForLogin(entry.name))
         return false;
     std::optional<QuillonUser> user = database.createUser(entry.name, *group);
     if (!user)
@@ -174,7 +174,8 @@ QFuture<void> UsersPane::importUsers()
     if (users->isEmpty())
         GuiLib::tell(tr("Import users"), tr("The file holds no users."), *chosen);
     else if (!refused.isEmpty())
-        GuiLib::tell(tr("Import users"), tr("These users exist already, or their group doesn't:"), refused);
+        GuiLib::tell(tr("Import users"), tr("These users exist already, their group doesn't, or their names hold ':' or ';':"),
+                     refused);
     m_users->reload();
 }
 

@@ -21,6 +21,11 @@ using ZECore::QuillonGroup, ZECore::QuillonUser;
 
 namespace Pictora {
 
+bool isFitForLogin(const QString &name)
+{
+    return !name.contains(u':') && !name.contains(u';');
+}
+
 UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
     : ListSection(tr("Users"), {tr("User"), tr("Group")}, tr("New user"), u"UsersPane"_s), m_database(database),
       m_name(new QLineEdit), m_nameFault(new QLabel), m_fullName(new QLineEdit), m_email(new QLineEdit), m_emailFault(new QLabel),
@@ -184,6 +189,8 @@ QString UsersSection::faultInName()
         return {};
     if (name.isEmpty())
         return tr("A user needs a name.");
+    if (!isFitForLogin(name))
+        return tr("A name can't hold ':' or ';'.");
     return names().contains(name) ? tr("Another user has this name.") : QString();
 }
 

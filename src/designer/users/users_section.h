@@ -13,6 +13,9 @@ class QTreeWidgetItem;
 
 namespace Pictora {
 
+// At a login, the password begins behind a colon, and the name of the client program behind a semicolon.
+bool isFitForLogin(const QString &name);
+
 // The users with their names, addresses, roles, groups and passwords. A name or address that cannot be stored turns red while
 // it is typed, with the reason beside it, and the stored one comes back when the field is left.
 class UsersSection : public ListSection

@@ -83,6 +83,8 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     name->setText(u"anna"_s);
     EXPECT_NE(name->palette().base().color(), usual);
     EXPECT_EQ(pane.findChild<QLabel *>(u"userNameFault"_s)->text(), "Another user has this name.");
+    name->setText(u"Berta: proofs"_s);
+    EXPECT_EQ(pane.findChild<QLabel *>(u"userNameFault"_s)->text(), "A name can't hold ':' or ';'.");
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(name->text(), "Berta");
     EXPECT_EQ(pane.findChild<QLabel *>(u"userNameFault"_s)->text(), "");
