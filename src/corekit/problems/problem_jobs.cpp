@@ -73,6 +73,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         ticket.setFlowInfo(flow.getId(), flow.getFlowName()); // It may have come from another one just now.
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});
+        ticket.setHold(false);
         ticket.setTimeStamp({}, {}); // The folder's statistics have counted it.
         OccurrenceFullInfo failed;
         failed.type = u"Failed"_s;

@@ -173,12 +173,15 @@ TEST_F(Points, AnOverdueJobThatIsRetriedWaitsFromNow)
 
 TEST_F(Points, AnApprovedJobThatFailsAndIsRetriedCanBeDecidedAgain)
 {
+    setFields(yes, {{"Hold", "Yes"}});
     parts.flows.put(maker.flow().freeze());
     const QString jobId = addJob(u"a.pdf"_s);
     ASSERT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {.connectionIds = {yes.getId()}}, parts.queue));
     {
         JobClaim claim = FileManager::instance().claim(jobId);
+        ASSERT_TRUE(claim.ticket().isHeld());
         ASSERT_TRUE(ProblemJobManager::instance().moveProblemFile(claim, {}, maker.flow(), Logging::instance()));
+        EXPECT_FALSE(claim.ticket().isHeld()) << "its user would be told so";
     }
     ProblemJobManager::instance().queueJobForRetry(jobId);
     ProblemJobManager::instance().forceProcessingQueuedJobs();
