@@ -40,7 +40,8 @@ bool Download::setArchiveOfContents(const QString &folder)
 {
     DiskRoom room = m_folder.room();
     const QString archive = m_folder.filePath(downloadArchiveName);
-    return reserve(room, folder) && !archive.isEmpty() && ZipHelper::compressFolderContents(folder, archive) && setFile(archive);
+    return reserve(room, folder) && isPacked(!archive.isEmpty() && ZipHelper::compressFolderContents(folder, archive), folder) &&
+           setFile(archive);
 }
 
 bool Download::setArchive(const QString &path)
@@ -51,10 +52,10 @@ bool Download::setArchive(const QString &path)
     if (AppleDouble::getDotUnderScore(path).isEmpty()) {
         const QString archive = m_folder.filePath(downloadArchiveName);
         room.giveBack(); // Packing reserves it for itself.
-        return !archive.isEmpty() && ZipHelper::compressItem(path, archive) && setFile(archive);
+        return isPacked(!archive.isEmpty() && ZipHelper::compressItem(path, archive), path) && setFile(archive);
     }
     const QString assembly = m_folder.makeFolder(u"quidownlfld"_s);
-    if (assembly.isEmpty() || !AppleDouble::assemble__MACOSXFolder(path, assembly))
+    if (!isPacked(!assembly.isEmpty() && AppleDouble::assemble__MACOSXFolder(path, assembly), path))
         return false;
     room.giveBack(); // The copy has taken its space, and the archive reserves its own.
     return setArchiveOfContents(assembly);
@@ -94,6 +95,13 @@ bool Download::fits(const QString &path) const
     if (m_size > largestDownload)
         reportFailure(u"'%1' has 2 GiB or more"_s.arg(path));
     return m_size <= largestDownload;
+}
+
+bool Download::isPacked(bool isDone, const QString &path) const
+{
+    if (!isDone)
+        reportFailure(u"'%1' can't be packed: the disk is full, it holds a link, or somebody is changing it"_s.arg(path));
+    return isDone;
 }
 
 bool Download::reserve(DiskRoom &room, const QString &path) const

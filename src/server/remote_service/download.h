@@ -38,6 +38,7 @@ public:
 private:
     bool wouldArriveEmpty(const QString &path) const;
     bool fits(const QString &path) const;
+    bool isPacked(bool isDone, const QString &path) const;
     bool reserve(ZECore::DiskRoom &, const QString &path) const;
     void reportFailure(const QString &reason) const;
 

@@ -185,6 +185,9 @@ class FoldersAndArchives(Scenario):
         self.assertEqual(unzipped(anna.download("DownloadFile07", **job, downloadType=0)[1])[top + "/in/page"], b"1")
         self.assertEqual(unstream(anna.download("DownloadFile08", **job, downloadType=0)[1]),
                          {top: None, top + "/in": None, top + "/in/page": b"1", top + "/empty": b""})
+        (ROOT / "Proof" / top / "link").symlink_to("empty")
+        self.assertFault(23, anna.call, "DownloadFile", **job)
+        self.assertIn("can't be packed", "".join(anna.call("GetLogData07", lastTime="").itertext()))
         anna.upload("ReplaceFile", "data/bin", zipped({"y/other": b"2"}), inEntry={**job, "fileName": "y"},
                     jobInfo=self.decision(job, "Approved"))
         wait_for(lambda: jobs_in("Approved") == {"a_b_c": {"other": b"2"}})
