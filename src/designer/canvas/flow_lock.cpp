@@ -1,7 +1,7 @@
 #include "designer/canvas/flow_lock.h"
 
 #include "corekit/files/archive.h"
-#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow_package.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
@@ -104,7 +104,7 @@ bool FlowLock::putIntoPackage(const ZECore::FlowPtr &flow, const QString &packag
         field.setProperty(passwordAttribute, hash);
     const QString repacked = work.filePath(u"package.zip"_s);
     return packed->save(flowFile) && ZipHelper::compressFolderContents(content, repacked) &&
-           ZECore::FileHandler::replace(repacked, package);
+           ZECore::putPackage(repacked, package).isEmpty();
 }
 
 } // namespace Pictora

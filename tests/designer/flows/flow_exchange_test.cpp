@@ -834,6 +834,7 @@ TEST(FlowExchange, ARunningFlowIsExportedWithTheLockThatIsShown)
     ASSERT_TRUE(packed);
     EXPECT_TRUE(FlowLock::hasPassword(packed->getHeader()));
     EXPECT_TRUE(FlowLock::unlock(packed->getHeader(), u"secret"_s));
+    EXPECT_EQ(QFile::permissions(package) & QFile::ReadOther, 0) << "it holds passwords";
 }
 
 TEST(FlowManager, EditsThatTheServerHasNotSeenFollowItsData)
