@@ -85,6 +85,17 @@ QString folderBetween(Flow &flow, const QString &one, const QString &other)
     return placeElement(flow, XMLValues::FOLDER, placeBetween(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
 }
 
+// A text with variables would be a plain one without its editor. The package may no longer offer that.
+void keepValue(const FlowObjectField &from, FlowObjectField to)
+{
+    to.setValue(from.getValue(), true);
+    const QStringList offered = to.getProperty(XMLKey::EDITOR).split(u';');
+    const bool isOffered =
+        std::ranges::any_of(offered, [&](const QString &id) { return id.section(u'|', 0, 0) == from.getSubType(); });
+    if (isOffered)
+        to.setProperty(XMLKey::SUBTYPE, from.getSubType());
+}
+
 // Takes the fields of the chosen package. Fields of the same name keep their values; an unreadable package changes nothing.
 void takeScriptFields(FlowObject element, const QString &package)
 {
@@ -100,8 +111,8 @@ void takeScriptFields(FlowObject element, const QString &package)
         if (definition.hasField(field.getName()))
             continue;
         element.addField(field);
-        if (before.hasField(field.getName()))
-            element.getField(field.getName()).setValue(before.getFieldAsString(field.getName()), true);
+        if (const FlowObjectField present = before.getField(field.getName()); !present.isNull())
+            keepValue(present, element.getField(field.getName()));
     }
 }
 

@@ -270,7 +270,7 @@ TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
     const QTemporaryDir store;
     const QString package = folder.filePath(u"Sort.sscript"_s);
     const QString declaration = uR"(<Object><ElementFields><Name Editor="hide">Sort</Name>
- <ConnectionType Editor="hide">Move</ConnectionType><Limit Type="number" Editor="inline">7</Limit>
+ <ConnectionType Editor="hide">Move</ConnectionType><Limit Editor="inline;sltextwithvar">7</Limit>
 </ElementFields><ConnectionFields><Sorted Type="bool" Editor="inline">Yes</Sorted></ConnectionFields></Object>)"_s;
     const QString stored = store.filePath(u"Sort 3.sscript"_s);
     ASSERT_TRUE(ZECore::ScriptPackageManager::create(stored, declaration, u"function jobArrived(s, job) {}"_s, true, {}));
@@ -283,7 +283,10 @@ TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
     const auto limit = [&] { return view.flow()->getFlowObject(id).getFieldAsString(u"Limit"_s); };
 
     edits::changeFields(view, {id}, {{u"ScriptPackage"_s, package, {}}});
-    edits::changeFields(view, {id}, {{u"Limit"_s, u"9"_s, {}}});
+    edits::changeFields(view, {id}, {{u"Limit"_s, u"9"_s, u"sltextwithvar"_s}});
+    edits::changeFields(view, {id}, {{u"ScriptPackage"_s, package, {}}});
+    EXPECT_EQ(view.flow()->getFlowObject(id).getField(u"Limit"_s).getSubType(), "sltextwithvar")
+        << "or it is no longer evaluated";
     view.select({id});
     edits::resetSelection(view);
     EXPECT_EQ(limit(), "7") << "as the package says; the package itself stays";
