@@ -267,8 +267,9 @@ bool FlowObject::injectScriptConnectProp(const QString &package)
 {
     if (!FileHandler::answers(package))
         return false;
-    const QString injected = ScriptPackageDeclaration::fromPackage(package).getInjectedProperties();
-    return injected.isEmpty() || injectPropertiesFromXML(injected);
+    const ScriptPackageDeclaration declaration = ScriptPackageDeclaration::fromPackage(package);
+    const QString injected = declaration.getInjectedProperties();
+    return declaration.getError().isEmpty() && (injected.isEmpty() || injectPropertiesFromXML(injected));
 }
 
 QString FlowObject::toXmlString() const

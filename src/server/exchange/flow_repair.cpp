@@ -83,7 +83,7 @@ QString scriptPackageOf(const FlowObject &element)
     return element.is(ElementType::ScriptElement) ? element.getFieldAsString(XMLKey::SCRIPTPACKAGE) : QString();
 }
 
-// A script element has the fields that its package declares, and the one that names the package.
+// A script element has its own fields and those that its package declares. Null when the package can't be read.
 FlowObject definitionOfElement(const FlowObject &element)
 {
     const auto &definitions = FlowStaticInfoManager::instance();
@@ -92,18 +92,24 @@ FlowObject definitionOfElement(const FlowObject &element)
     if (package.isEmpty())
         return plain;
     FlowObject declared = definitions.getScriptStaticObject(package);
-    if (!declared.isNull())
-        declared.addField(plain.getField(XMLKey::SCRIPTPACKAGE));
+    if (declared.isNull())
+        return {};
+    for (const FlowObjectField &field : plain.getFields())
+        if (!declared.hasField(field.getName()))
+            declared.addField(field);
     dropUnknownEditors(declared);
     return declared;
 }
 
+// Null, too, when the package of its source can't be read.
 FlowObject definitionOfConnection(const FlowObject &connection, const FlowObject &source)
 {
     FlowObject definition = FlowStaticInfoManager::instance().getStaticConnection(source.getType(), connection.getType());
     const QString package = scriptPackageOf(source);
-    if (!package.isEmpty() && !definition.injectScriptConnectProp(package))
+    if (!package.isEmpty() && !definition.injectScriptConnectProp(package)) {
         log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
+        return {};
+    }
     dropUnknownEditors(definition);
     return definition;
 }

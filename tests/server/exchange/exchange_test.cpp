@@ -340,18 +340,27 @@ TEST_F(Exchange, AScriptElementKeepsItsPackageAndTheFieldsThatItDeclares)
     const QString file = place.path() + "/flow.sflow";
     ASSERT_TRUE(ScriptPackageManager::create(
         script,
-        R"(<Object><ElementFields><Name>Stamp</Name><Ink Type="string" Editor="inline">red</Ink></ElementFields></Object>)",
+        R"(<Object><ElementFields><Name>Stamp</Name><Ink Type="string" Editor="inline">red</Ink></ElementFields>
+            <ConnectionFields><Copies Type="number" Editor="inline">1</Copies></ConnectionFields></Object>)",
         "function jobArrived() {}", true, {}));
     FlowMaker maker("3", "Scripts");
     const FlowObject element = maker.element("ScriptElement", "Stamp");
+    const FlowObject connection = maker.connect(element, maker.element("Folder", "Out"), "Move");
     setFields(element, {{"ScriptPackage", script}, {"Ink", "blue"}});
+    setFields(connection, {{"Copies", "3"}});
     ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     ASSERT_TRUE(QFile::remove(script));
 
     const SubmitAnswer answer = importer.importFlow(file);
     EXPECT_FALSE(answer.resultXml.contains("ScriptPackage")) << answer.resultXml;
+    EXPECT_FALSE(answer.resultXml.contains("unsupported")) << answer.resultXml;
     const FlowObject imported = flows.getFlow("3")->getFlowObject(element.getId());
     EXPECT_TRUE(imported.is(ElementType::ScriptElement));
     EXPECT_TRUE(QFile::exists(imported.getFieldAsString("ScriptPackage")));
     EXPECT_EQ(imported.getFieldAsString("Ink"), "blue");
+
+    ASSERT_TRUE(importer.importFlow(package(maker.flow().toXmlString().toUtf8())).done);
+    for (const char *id : {"3", "4"})
+        EXPECT_EQ(flows.getFlow(id)->getFlowObject(connection.getId()).getFieldAsString("Copies"), "3")
+            << "whether the package is there (3) or not (4)";
 }
