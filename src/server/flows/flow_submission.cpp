@@ -281,6 +281,8 @@ bool FlowSubmission::store(Call &call)
         logFindings(call.errorText, flow, reasons);
         return false;
     };
+    if (call.stored) // A connection may have been held or released while the flow was checked.
+        call.stored = m_flows.getFlow(flow.getId());
     if (!call.stored && m_flows.getFlow(flow.getId()))
         return refuse({refusal(u"Failed to add flow; internal server error"_s)});
     if (!TicketStore::instance().isOpen())

@@ -290,6 +290,20 @@ TEST_F(Submission, TheSlowerOfTwoDesignersReplacesNothing)
         EXPECT_TRUE(late.resultXml.contains("Another designer has deleted")) << late.outputFlowXml;
 }
 
+TEST_F(Submission, AConnectionThatIsHeldDuringACheckStaysSo)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const auto ours = Flow::openFromString(flows.getFlowXml("1"));
+    ours->setReplacedVersion(versionOf(ours->toXmlString()));
+    const auto hold = [&](const QString &step) {
+        if (step == "validating flow")
+            EXPECT_TRUE(submission.setHoldProperty("<HoldReleaseDescription FlowId=\"1\" ConnectionId=\"3\" Hold=\"Yes\"/>"));
+    };
+    const SubmitAnswer answer = submission.submitFlow(ours->toXmlString(), true, hold);
+    EXPECT_TRUE(answer.resultXml.contains("Another designer has just changed")) << answer.resultXml;
+    EXPECT_FALSE(flows.getFlow("1")->getFlowObject("3").acceptFile());
+}
+
 TEST_F(Submission, AChangeWaitsForThatOfAnotherDesigner)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
