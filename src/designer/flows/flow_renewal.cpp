@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/connection/server_operation_dialog.h"
@@ -127,6 +128,15 @@ bool feedsAnother(const FlowView &view, const QList<FlowView *> &flows)
         flows, [&](const FlowView *other) { return other != &view && std::ranges::any_of(other->backingFolders(), isOurs); });
 }
 
+// The import would leave out such an element with all its connections.
+bool lacksTool(const ZECore::Flow &flow)
+{
+    const auto &definitions = ZECore::FlowStaticInfoManager::instance();
+    return std::ranges::any_of(flow.getFlowObjects(), [&](const ZECore::FlowObject &object) {
+        return definitions.getStaticObject(object.getType()).isNull();
+    });
+}
+
 std::unique_ptr<QSettings> serverSettings()
 {
     return platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId());
@@ -217,7 +227,7 @@ QFuture<void> FlowRenewal::renewAll(QString folder, QStringList settled)
     if (!left.isEmpty())
         tell(title,
              tr("These flows are in the backup and stay as they are: they have jobs in their folders, other flows use their "
-                "folders, another version of them is running, or they could not be imported."),
+                "folders, another version of them is running, a tool that they use is missing, or they could not be imported."),
              left);
     if (!missing.isEmpty())
         tell(title, tr("These flows stay as they are. They could not be exported, so the backup is without them."), missing);
@@ -236,7 +246,8 @@ QFuture<bool> FlowRenewal::exportOne(QString id, QString path)
 QFuture<bool> FlowRenewal::replaceOne(QString id, QString path)
 {
     const FlowView *view = m_flows.flow(id);
-    if (!view || view->isActive() || hasJobs(*view) || feedsAnother(*view, m_flows.flows()) || m_dialog.wasCancelled())
+    if (!view || view->isActive() || hasJobs(*view) || feedsAnother(*view, m_flows.flows()) || lacksTool(*view->flow()) ||
+        m_dialog.wasCancelled())
         co_return false;
     OpenWork::setReplaced(id, path);
     // Whoever comes after a crash has to know of the package before the flow is gone.

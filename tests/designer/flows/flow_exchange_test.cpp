@@ -726,6 +726,22 @@ TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
     EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 2) << "the backup holds all flows";
 }
 
+TEST(FlowExchange, AChangeOfVersionSparesElementsWhoseToolIsMissing)
+{
+    Exchange flows;
+    const QString before = flows.id(u"A"_s);
+    const std::shared_ptr<ZECore::Flow> stored = flows.server.flow(before)->clone();
+    stored->getFlowObjects().first().getField(u"Type"_s).setValue(u"Ticker"_s);
+    flows.server.submit(u"SubmitFlow"_s, stored->toXmlString(), false);
+    flows.finish(flows.designer.core().workspace().flows.resynchronize());
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    EXPECT_EQ(flows.id(u"A"_s), before);
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 1) << "the other one is renewed";
+}
+
 TEST(FlowExchange, AChangeOfVersionKeepsTheVersionThatRuns)
 {
     Exchange flows;
