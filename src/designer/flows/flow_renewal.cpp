@@ -252,6 +252,9 @@ QFuture<bool> FlowRenewal::replaceOne(QString id, QString path)
     OpenWork::setReplaced(id, path);
     // Whoever comes after a crash has to know of the package before the flow is gone.
     co_await GuiLib::inBackground(GuiLib::storeDesignerSettings);
+    view = m_flows.flow(id);
+    if (!view || hasJobs(*view)) // One that has arrived meanwhile would be removed with the flow.
+        co_return false;
     if (const auto isRemoved = co_await removeFromServer(id); isRemoved != Reply::Yes)
         co_return false;
     m_flows.forget({id});
