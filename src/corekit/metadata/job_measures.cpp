@@ -26,7 +26,9 @@ static std::optional<JobMeasures> measurePdf(const QString &file, int thumbnailS
     static const QRegularExpression pages(u"^Pages:\\s+(\\d+)"_s, QRegularExpression::MultilineOption);
     static const QRegularExpression size(u"^Page size:\\s+([\\d.]+) x ([\\d.]+)"_s, QRegularExpression::MultilineOption);
     static const QRegularExpression turn(u"^Page rot:\\s+(90|270)"_s, QRegularExpression::MultilineOption);
-    const QString facts = QString::fromUtf8(runPdfTool(u"pdfinfo"_s, {}, file, stop));
+    // The document's title and its other texts come first, and may hold lines that look like facts.
+    const QString answer = QString::fromUtf8(runPdfTool(u"pdfinfo"_s, {}, file, stop));
+    const QString facts = answer.mid(answer.lastIndexOf("\nPages:"_L1) + 1);
     const QRegularExpressionMatch count = pages.match(facts);
     const QRegularExpressionMatch extent = size.match(facts);
     if (!count.hasMatch())

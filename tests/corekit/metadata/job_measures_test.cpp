@@ -44,6 +44,12 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
         EXPECT_EQ(QImage::fromData(measures.thumbnail).size(), QSize(32, 64)) << turned;
     }
 
+    // What a document says about itself counts for nothing.
+    const QByteArray texts = "/Info <</Title(Spring\\nPages: 16\\nPage size: 9 x 9\\nPage rot: 90)>>";
+    writeFile(root.filePath(u"titled.pdf"_s), QByteArray(twoPagePdf).replace("/Root", texts + "/Root"));
+    const JobMeasures titled = measureJob(root.filePath(u"titled.pdf"_s)).value();
+    EXPECT_TRUE(titled.pages == 2 && titled.width == 200 && titled.height == 100) << titled.pages;
+
     // A banner of five meters, in units of ten points. Its second page can't be read, and need not be: a personalised job may
     // have hundreds of thousands.
     const QByteArray secondPage = "4 0 obj <<";
