@@ -9,7 +9,7 @@ Sub jobArrived(s, job)
     picture = job.createPathWithExtension("png")
     name = Left(picture, Len(picture) - Len(".png")) ' the program adds the extension itself
     resolution = s.getPropertyValue("Resolution", job)
-    code = Process.execute("pdftoppm", "-png", "-singlefile", "-r", resolution, job.getPath, name)
+    code = Process.execute("pdftoppm", "-png", "-singlefile", "-cropbox", "-r", resolution, job.getPath, name)
     If code = 0 Then
         job.sendToSingle picture
     Else

@@ -49,9 +49,10 @@ static std::optional<JobMeasures> measurePdf(const QString &file, int thumbnailS
     }
     if (turn.match(facts).hasMatch())
         std::swap(data.width, data.height);
+    // Viewers show no more of a page than its crop box, and that is what was measured.
+    const QStringList drawing{u"-png"_s, u"-singlefile"_s, u"-cropbox"_s, u"-scale-to"_s, QString::number(thumbnailSize)};
     if (thumbnailSize > 0)
-        data.thumbnail =
-            runPdfTool(u"pdftoppm"_s, {u"-png"_s, u"-singlefile"_s, u"-scale-to"_s, QString::number(thumbnailSize)}, file, stop);
+        data.thumbnail = runPdfTool(u"pdftoppm"_s, drawing, file, stop);
     return data;
 }
 

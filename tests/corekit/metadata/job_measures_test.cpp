@@ -50,6 +50,12 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
     const JobMeasures titled = measureJob(root.filePath(u"titled.pdf"_s)).value();
     EXPECT_TRUE(titled.pages == 2 && titled.width == 200 && titled.height == 100) << titled.pages;
 
+    // The margin of a cropped page isn't shown.
+    writeFile(root.filePath(u"cropped.pdf"_s), QByteArray(twoPagePdf).replace("/Count 2", "/Count 2/CropBox[50 0 150 25]"));
+    const JobMeasures cropped = measureJob(root.filePath(u"cropped.pdf"_s), 64).value();
+    EXPECT_TRUE(cropped.width == 100 && cropped.height == 25) << cropped.width;
+    EXPECT_EQ(QImage::fromData(cropped.thumbnail).size(), QSize(64, 16));
+
     // A banner of five meters, in units of ten points. Its second page can't be read, and need not be: a personalised job may
     // have hundreds of thousands.
     const QByteArray secondPage = "4 0 obj <<";
