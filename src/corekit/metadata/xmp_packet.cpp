@@ -287,6 +287,10 @@ bool XmpPacket::writeInto(const QString &path) const
     const FileAutoCleaner cleaner(copy);
     if (copy.isEmpty() || !FileHandler::copy(path, copy) || !replacePacketOf(copy))
         return false;
+    // A PDF file may hold the document's packet twice, for example in an earlier state. The library then changes the first one.
+    const std::optional<QByteArray> old = packetOfDocument(path);
+    if (old && packetOfDocument(copy) == old && XmpPacket(*old).toXml() != toXml())
+        return false;
     const bool isWhole = m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before);
     return isWhole && FileHandler::flush(copy) && FileHandler::replace(copy, path);
 }

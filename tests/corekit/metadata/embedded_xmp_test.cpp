@@ -129,6 +129,7 @@ TEST(EmbeddedXmp, NoPictureInAPdfGetsThePacketOfTheDocument)
     };
     EXPECT_TRUE(write("01"));
     EXPECT_FALSE(write("03"));
+    EXPECT_FALSE(write("02")) << "Both packets are equal.";
 }
 
 // Whoever may write in a hot folder can do that.
