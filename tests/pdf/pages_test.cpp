@@ -434,6 +434,24 @@ TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
     EXPECT_TRUE(hasAppearance("", "/Tx BMC\nEMC\n")) << "This field is meant to show nothing.";
 }
 
+TEST(CopiedPages, ShowWhichButtonsAreChosenAlsoWhereTheirAppearancesDoNot)
+{
+    auto objects =
+        makePages(1, "/Annots [ 20 0 R 21 0 R 22 0 R ]", "/AcroForm << /Fields [ 20 0 R 21 0 R ] /NeedAppearances true >>");
+    objects[20] = "<< /Subtype /Widget /FT /Btn /T (tick) /V /Yes /AS /Yes /AP << /N << /Yes << >> >> >> >>";
+    objects[21] = "<< /Subtype /Widget /FT /Btn /T (red) /V /red /AP << /N << /red 23 0 R >> >> >>";
+    objects[22] = "<< /Subtype /Widget /FT /Btn /T (blue) /V /red /AP << /N << /blue 23 0 R >> >> >>";
+    objects[23] = makeStream("/Subtype /Form", "0 0 9 9 re f");
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    CopyPages(source, 0, 1, target, 0);
+    const GAArray fields = target.GetPage(0).GetDictionary().GetArray(kNameAnnots);
+    EXPECT_FALSE(fields.GetDict(0).HasKey(kNameAP)) << "Readers must draw the tick.";
+    EXPECT_EQ(fields.GetDict(1).GetName(kNameAS), GNameAtom("red"));
+    EXPECT_EQ(fields.GetDict(2).GetName(kNameAS), kNameOff);
+}
+
 TEST(CopiedPages, StayApartWhenTheyAreEqualAndMistyped)
 {
     auto objects = makePages(2);

@@ -119,12 +119,36 @@ static bool lacksValue(const GAObject &appearance)
     }
 }
 
-// LibreOffice, for one, leaves it to readers to draw the values, and gives its fields appearances without them. Beside the fields
-// of another file, which must not be drawn anew, readers would keep these. They always draw a field that has none.
+static GAObject getNormalAppearance(const GADict &field)
+{
+    return field.FindDict(kNameAP).value_or(GADict()).Get(kNameN);
+}
+
+// LibreOffice and LaTeX, for example, leave it to readers to draw the fields. They give them appearances without the value, or
+// without the tick of a button. Beside the fields of another file, which must not be drawn anew, readers would keep these. They
+// always draw a field that has none.
 static void dropUnfinishedAppearance(GADict field)
 {
-    if (lacksValue(field.FindDict(kNameAP).value_or(GADict()).Get(kNameN)))
+    GAObject shown = getNormalAppearance(field);
+    if (const auto state = FindName(field, kNameAS); shown.IsDict() && state)
+        shown = GADict(shown).Get(*state);
+    if (shown.IsDict() || lacksValue(shown))
         field.Put(kNameAP, {});
+}
+
+// In the forms of LaTeX, only the value of a group tells which of its buttons is chosen. Readers that don't draw the buttons anew
+// would show all of them as chosen. The form lists only the first one.
+static void markChosenButtons(GODocument &document, int first, int end)
+{
+    for (int i = first; i < end; ++i)
+        for (GADict widget : GetDicts(document.GetPage(i).GetDictionary().Get(kNameAnnots))) {
+            const GAObject states = getNormalAppearance(widget);
+            if (!states.IsDict() || widget.HasKey(kNameAS))
+                continue;
+            const GAObject value = GOInteractiveFormField(widget).GetInherited(kNameV);
+            const bool isChosen = value.GetType() == GAType::Name && GADict(states).HasKey(value.GetName());
+            widget.Put(kNameAS, isChosen ? value.GetName() : kNameOff);
+        }
 }
 
 static void addFields(const std::vector<std::vector<GADict>> &trees, const GADict &from, const GADoc &target,
@@ -180,9 +204,11 @@ void CopyForm(GODocument &source, GODocument &target, int index, int count, GACl
     const GADict from = readForm(source, target, index, end);
     const bool isOutdated = FindBool(from, kNameNeedAppearances).value_or(false);
     const std::vector<std::vector<GADict>> drawn = findDrawnFields(from, strategy, isOutdated);
-    for (const std::vector<GADict> &tree : drawn)
-        if (isOutdated)
+    if (isOutdated) {
+        markChosenButtons(target, index, end);
+        for (const std::vector<GADict> &tree : drawn)
             std::ranges::for_each(tree, dropUnfinishedAppearance);
+    }
     if (!drawn.empty())
         addFields(drawn, from, target.GetGADoc(), strategy);
     auto form = target.GetGADoc().GetRoot().FindDict(kNameAcroForm);
