@@ -419,19 +419,39 @@ TEST(CopiedPages, HoldNoAnswersOfOtherPages)
 TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
 {
     const TemporaryFolder folder;
-    const auto hasAppearance = [&folder](const std::string &formEntries, const std::string &contents) {
+    const auto hasAppearance = [&folder](const std::string &formEntries, const std::string &field, const std::string &contents) {
         auto objects = makePages(1, "/Annots [ 20 0 R ]", "/AcroForm << /Fields [ 20 0 R ] " + formEntries + " >>");
-        objects[20] = "<< /Subtype /Widget /FT /Tx /T (name) /V (Alice) /AP << /N 21 0 R >> >>";
+        objects[20] = "<< /Subtype /Widget /T (name) /AP << /N 21 0 R >> " + field + " >>";
         objects[21] = makeStream("/Subtype /Form", contents);
         GODocument source(folder.Write("in.pdf", makeFile(objects)));
         GODocument target;
         CopyPages(source, 0, 1, target, 0);
         return target.GetPage(0).GetDictionary().GetArray(kNameAnnots).GetDict(0).HasKey(kNameAP);
     };
-    const std::string outdated = "/NeedAppearances true";
-    EXPECT_FALSE(hasAppearance(outdated, "1 g 0 0 9 9 re f\n/Tx BMC\nEMC\n"));
-    EXPECT_TRUE(hasAppearance(outdated, "/Tx BMC\nBT (Alice) Tj ET\nEMC\n"));
-    EXPECT_TRUE(hasAppearance("", "/Tx BMC\nEMC\n")) << "This field is meant to show nothing.";
+    const std::string text = "/FT /Tx /V (Anna B\\344r)";
+    const std::string list = "/FT /Ch /V (2) /Opt [ [ (1) (red) ] [ (2) (blue) ] ]";
+    const struct
+    {
+        std::string field;
+        std::string contents;
+        bool isKept;
+    } cases[] = {
+        {text, "1 g 0 0 9 9 re f\n/Tx BMC\nEMC\n", false},
+        {text, "/Tx BMC BT (Anna) Tj (B\\212r) Tj ET EMC", true},
+        {text, "/Tx BMC BT (Former customer) Tj ET EMC", false},
+        {text, "/Tx BMC BT <0012> Tj ET EMC", true},
+        {"/FT /Tx", "/Tx BMC BT (Former customer) Tj ET EMC", false},
+        {"/FT /Tx /V <FEFF65E5>", "/Tx BMC EMC", false},
+        {list, "/Tx BMC BT [ (red) 9 (blue) ] TJ ET EMC", true},
+        {list, "/Tx BMC BT (red) Tj ET EMC", false},
+        {"/FT /Ch /Opt [ (red) (blue) ]", "/Tx BMC BT (red) Tj (blue) Tj ET EMC", true},
+        {"/FT /Ch /V [ (red) (blue) ]", "/Tx BMC EMC", false},
+        {"/FT /Btn", "BT (Push) Tj ET", true},
+    };
+    for (const auto &[field, contents, isKept] : cases) {
+        EXPECT_EQ(hasAppearance("/NeedAppearances true", field, contents), isKept) << field << contents;
+        EXPECT_TRUE(hasAppearance("", field, contents)) << "This field is meant to look like that.";
+    }
 }
 
 TEST(CopiedPages, ShowWhichButtonsAreChosenAlsoWhereTheirAppearancesDoNot)

@@ -1,6 +1,6 @@
 #include "pdf/document/form_copy.h"
 
-#include "foundation/filters/white_space.h"
+#include "pdf/document/content_lexer.h"
 #include "pdf/document/document.h"
 #include "pdf/objects/compare.h"
 #include "pdf/objects/containers.h"
@@ -105,15 +105,64 @@ static std::vector<std::vector<GADict>> findDrawnFields(const GADict &form, cons
     return drawn;
 }
 
-// The value of a text field or list is drawn between these marks.
-static bool lacksValue(const GAObject &appearance)
+// Returns the codes that an appearance shows, or nothing when those of its font need not be characters.
+static std::optional<std::string> readShownText(const GAObject &appearance)
 {
-    if (appearance.GetType() != GAType::Stream)
+    const std::string contents = GAStream(appearance).GetData();
+    GOContentLexer lexer(contents);
+    std::string text;
+    for (GOOperation operation; lexer.Next(operation);)
+        for (const GAObject &operand : operation.operands)
+            for (const GAObject &part : operand.IsArray() ? GetElements(operand) : std::vector{operand}) {
+                if (part.GetType() != GAType::String)
+                    continue;
+                if (GAString(part).IsHex() || GAString(part).GetBytes().find('\0') != std::string::npos)
+                    return std::nullopt;
+                text += GAString(part).GetBytes();
+            }
+    return text;
+}
+
+// Encodings differ in all but these characters.
+static std::string keepPlainCharacters(std::string text)
+{
+    std::erase_if(text, [](char character) { return character <= ' ' || character > '~'; });
+    return text;
+}
+
+// A list may show another text than the value that it stands for.
+static std::string getValueText(const GOInteractiveFormField &field, const GAString &value)
+{
+    for (const GAObject &option : GetElements(field.GetInherited(kNameOpt)))
+        if (option.IsArray() && IsEquivalent(GAArray(option).Get(0), value) && GAArray(option).Get(1).GetType() == GAType::String)
+            return GAArray(option).GetString(1).GetText();
+    return value.GetText();
+}
+
+// True when a text field or list has another value than this text.
+static bool hasOtherValue(const GOInteractiveFormField &field, const std::string &shown)
+{
+    const GAObject value = field.GetInherited(kNameV);
+    // Several entries of a list may be chosen.
+    if (!value.IsNull() && value.GetType() != GAType::String)
+        return shown.empty();
+    const std::string text = value.IsNull() ? std::string() : getValueText(field, GAString(value));
+    if (shown.empty())
+        return !text.empty();
+    const std::string plainShown = keepPlainCharacters(shown);
+    const std::string plainText = keepPlainCharacters(text);
+    // A list shows what else can be chosen, too.
+    return field.GetFieldType() == kNameCh ? plainShown.find(plainText) == plainShown.npos : plainShown != plainText;
+}
+
+static bool showsOldValue(const GOInteractiveFormField &field, const GAObject &appearance)
+{
+    const GNameAtom type = field.GetFieldType();
+    if (appearance.GetType() != GAType::Stream || !(type == kNameTx || type == kNameCh))
         return false;
     try {
-        std::string contents = GAStream(appearance).GetData();
-        std::erase_if(contents, isWhiteSpace);
-        return contents.ends_with("/TxBMCEMC");
+        const auto shown = readShownText(appearance);
+        return shown && hasOtherValue(field, *shown);
     } catch (const GException &) {
         return false;
     }
@@ -124,15 +173,15 @@ static GAObject getNormalAppearance(const GADict &field)
     return field.FindDict(kNameAP).value_or(GADict()).Get(kNameN);
 }
 
-// LibreOffice and LaTeX, for example, leave it to readers to draw the fields. They give them appearances without the value, or
-// without the tick of a button. Beside the fields of another file, which must not be drawn anew, readers would keep these. They
-// always draw a field that has none.
-static void dropUnfinishedAppearance(GADict field)
+// Some programs leave it to readers to draw the fields. LibreOffice gives them appearances without the value, LaTeX some without
+// the tick of a button, and programs that fill in forms leave those of the former values. Beside the fields of another file,
+// which must not be drawn anew, readers would keep these. They always draw a field that has none.
+static void dropOutdatedAppearance(GADict field)
 {
     GAObject shown = getNormalAppearance(field);
     if (const auto state = FindName(field, kNameAS); shown.IsDict() && state)
         shown = GADict(shown).Get(*state);
-    if (shown.IsDict() || lacksValue(shown))
+    if (shown.IsDict() || showsOldValue(GOInteractiveFormField(field), shown))
         field.Put(kNameAP, {});
 }
 
@@ -207,7 +256,7 @@ void CopyForm(GODocument &source, GODocument &target, int index, int count, GACl
     if (isOutdated) {
         markChosenButtons(target, index, end);
         for (const std::vector<GADict> &tree : drawn)
-            std::ranges::for_each(tree, dropUnfinishedAppearance);
+            std::ranges::for_each(tree, dropOutdatedAppearance);
     }
     if (!drawn.empty())
         addFields(drawn, from, target.GetGADoc(), strategy);
