@@ -462,6 +462,18 @@ bool isRenameBetweenRemovedFolders(const OpenStep &step)
            folderIsRemoved(put.from) && folderIsRemoved(put.to);
 }
 
+// A job whose name was taken in a last folder has its prefix in the new one, by which its next flow finds this ticket.
+void noteNameGiven(const QString &decided, const QString &given)
+{
+    TicketStore &store = TicketStore::instance();
+    IJT ticket = store.find(JobName::getPrefix(fileNameOf(given))).value_or(IJT());
+    if (ticket.isNull() || ticket.getActiveFileName() != decided)
+        return;
+    ticket.setActiveFileName(given);
+    if (!store.write(ticket, TicketStore::Flush::No))
+        log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "StepWork::complete");
+}
+
 void reenterOriginals(const OpenStep &step)
 {
     for (const OpenStep::Original &original : step.originals) {
@@ -607,6 +619,10 @@ bool StepWork::complete(IJT &ticket)
     reenterOriginals(step);
     dropReplacedJob(step);
     writeOthers(step);
+    for (qsizetype i = 0; i < decided.size(); ++i) {
+        if (step.puts[i].to != decided[i].to)
+            noteNameGiven(decided[i].to, step.puts[i].to);
+    }
     ticket.setOpenStep(remove(step, Logging::instance()));
     return true;
 }

@@ -1329,6 +1329,37 @@ TEST_F(JobSteps, AResultWhoseNameWasTakenIsStillKnown)
     EXPECT_EQ(identify(result), Newcomer::KnownJob);
 }
 
+// The same when a killed server has only decided it, or could not note the name any more. Scripts send several jobs in one step.
+TEST_F(JobSteps, AJobWhoseNameWasTakenIsStillKnownAfterAKill)
+{
+    for (const auto &[isNew, isRenamed] : {std::pair(true, false), {true, true}, {false, false}, {false, true}}) {
+        SCOPED_TRACE(testing::Message() << isNew << isRenamed);
+        writeFile(path("end/a.pdf"), "earlier");
+        IJT decider = enter("in/a.pdf", "a");
+        IJT sent = isNew ? decider.createRelated() : enter("in/b.pdf", "b");
+        const QString id = sent.getJobId();
+        const QString from = isNew ? StepWork::stagedPath(path("end"), id) : sent.getActiveFileName();
+        const QString given = path("end/_") + id + "_a.pdf";
+        writeFile(from, "b");
+        sent.setActiveFileName(path("end/a.pdf"));
+        sent.setLeftFlow(true);
+        OpenStep step{.puts = {{.from = from,
+                                .to = path("end/a.pdf"),
+                                .duplicates = StepWork::duplicateRule(u"Keep unique name"_s, id),
+                                .identity = platform::identityOf(from)}}};
+        if (isNew)
+            ASSERT_TRUE(TicketStore::instance().create(sent, TicketStore::Flush::No));
+        else
+            step.tickets << QString::fromUtf8(sent.toXml());
+        decider.setOpenStep(step);
+        ASSERT_TRUE(TicketStore::instance().write(decider, TicketStore::Flush::No));
+        ASSERT_TRUE(!isRenamed || QFile::rename(from, given));
+        restart();
+        EXPECT_EQ(contentOf(given), "b");
+        EXPECT_EQ(identify(given), Newcomer::KnownJob);
+    }
+}
+
 TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
 {
     writeFile(path("out/._a.pdf"), "earlier");
