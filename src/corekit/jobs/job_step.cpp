@@ -352,12 +352,6 @@ bool JobStep::stage()
     std::ranges::stable_partition(moving, comesFirst);
     if (!std::ranges::all_of(moving, [this](Item *item) { return stageItem(*item); }))
         return false;
-    // While the others were copied, somebody had time to move or rename it. He would have it twice.
-    const auto hasLeft = [](const Item *item) {
-        return item->isStaged && item->takesJobItself() && FileHandler::presenceOf(item->source) == Presence::Gone;
-    };
-    if (std::ranges::any_of(moving, hasLeft))
-        return refuse(Failure::SourceChanged);
     return dropWhatIsLeft();
 }
 
@@ -627,7 +621,20 @@ bool JobStep::prepareDecision()
         if (isFurtherJob && !TicketStore::instance().create(item.ticket, TicketStore::Flush::Yes))
             return refuse(Failure::NoSpace);
     }
-    return true;
+    return !hasJobChanged() || refuse(Failure::SourceChanged);
+}
+
+// While copies were made, somebody had time to move or rename the job, or to change a folder that is taken apart. What stays then
+// would come again.
+bool JobStep::hasJobChanged() const
+{
+    const auto hasLeft = [](const Item &item) {
+        return item.isStaged && item.takesJobItself() && FileHandler::presenceOf(item.source) == Presence::Gone;
+    };
+    if (!m_listed || std::ranges::none_of(m_items, &Item::isStaged))
+        return std::ranges::any_of(m_items, hasLeft);
+    const std::optional<Extent> now = Extent::of(QFile::encodeName(presentFile()));
+    return !now || differ(m_listed, now);
 }
 
 bool JobStep::decide()

@@ -164,6 +164,7 @@ private:
     bool isLoneRename() const;
     bool mustFlush() const;
     bool prepareDecision();
+    bool hasJobChanged() const;
     bool decide();
     bool carryOut(ILogInterface &);
     void leaveOpen();

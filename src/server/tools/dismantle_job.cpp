@@ -179,7 +179,8 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
         ticket.addOccurrence(processed);
     }
     if (!step.commit(run.log())) {
-        run.log().log(LogType::Error, u"Can't rename file %1 from the job"_s, run.jobPath(), LogWeight::Decisive);
+        if (step.failure() != JobStep::Failure::SourceChanged) // Then nothing is wrong with it, and it is tried again.
+            run.log().log(LogType::Error, u"Can't rename file %1 from the job"_s, run.jobPath(), LogWeight::Decisive);
         return explainFailedMove(run, step, folder);
     }
     run.log().log(LogType::Info, u"Job dismantler operation completed"_s);

@@ -1773,6 +1773,34 @@ TEST_F(JobSteps, AJobThatIsRenamedWhileAnotherIsCopiedDoesNotGoOnTwice)
     EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
 }
 
+// A folder stays when it has changed, and all that was copied out of it would come again.
+TEST_F(JobSteps, AJobFolderThatIsChangedWhileItsPiecesAreCopiedDoesNotGoOnTwice)
+{
+    const QTemporaryDir otherDisk("/dev/shm/steps-XXXXXX");
+    const struct
+    {
+        const char *when;
+        std::function<void(const QString &job)> change;
+    } cases[] = {{"/b.pdf", [](const QString &job) { writeFile(job + "/a.pdf", "longer"); }},
+                 {"/b.pdf", [](const QString &job) { writeFile(job + "/late.pdf"); }},
+                 {"_job", [](const QString &job) { EXPECT_TRUE(QDir().rename(job, job + " 2")); }}};
+    for (const auto &[when, change] : cases) {
+        for (const char *name : {"/a.pdf", "/b.pdf"})
+            writeFile(path("in/job") + name, "1");
+        const IJT entered = enter("in/job");
+        const QString job = entered.getActiveFileName();
+        JobClaim claim = FileManager::instance().claim(entered.getJobId());
+        JobStep step(claim);
+        step.keepLateAdditions();
+        for (const char *name : {"/a.pdf", "/b.pdf"})
+            step.putNewJob(job + name, otherDisk.path());
+        interference = {when, [&] { change(job); }};
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
+        EXPECT_TRUE(FileHandler::getFileList(otherDisk.path()).isEmpty());
+    }
+}
+
 TEST_F(JobSteps, ACopyIsTakenBackAlsoWhenItsShareHasNotToldWhatItIs)
 {
     for (const char *name : {"new/a.pdf", "new/b.pdf", "end/b.pdf"})
