@@ -94,28 +94,6 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     return true;
 }
 
-static QString jobIdIn(const QString &idOrPath)
-{
-    const QString dashboardPrefix = u"Job_"_s;
-    if (idOrPath.startsWith(dashboardPrefix))
-        return idOrPath.mid(dashboardPrefix.size());
-    const QString prefix = JobName::getPrefix(QFileInfo(idOrPath).fileName());
-    return prefix.isEmpty() ? idOrPath : prefix;
-}
-
-void ProblemJobManager::queueJobForRetry(const QString &id)
-{
-    const QString jobId = jobIdIn(id);
-    // Whatever else was selected can't be claimed, and would be tried again for ever.
-    if (!FileManager::instance().getFileIJTByPrefix(jobId))
-        return;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_queued.insert(jobId);
-    }
-    m_retry.wake();
-}
-
 // The files in a folder by the jobs whose prefixes they have. Whoever types a whole new name drops the prefix, too. Then only the
 // file itself tells which job it is.
 static QHash<QString, QString> jobFilesIn(const QString &folder)
@@ -170,6 +148,35 @@ static QList<IJT> presentAmong(const QList<IJT> &failed)
         present << renamed;
     }
     return present;
+}
+
+static QString jobIdIn(const QString &idOrPath)
+{
+    const QString dashboardPrefix = u"Job_"_s;
+    if (idOrPath.startsWith(dashboardPrefix))
+        return idOrPath.mid(dashboardPrefix.size());
+    const QString prefix = JobName::getPrefix(QFileInfo(idOrPath).fileName());
+    if (!prefix.isEmpty())
+        return prefix;
+    if (!idOrPath.contains(u'/'))
+        return idOrPath;
+    // Somebody may have typed a whole new name.
+    const QList<IJT> failed = presentAmong(TicketStore::instance().failed());
+    const auto renamed = std::ranges::find(failed, idOrPath, &IJT::getActiveFileName);
+    return renamed == failed.end() ? QString() : renamed->getJobId();
+}
+
+void ProblemJobManager::queueJobForRetry(const QString &id)
+{
+    const QString jobId = jobIdIn(id);
+    // Whatever else was selected can't be claimed, and would be tried again for ever.
+    if (!FileManager::instance().getFileIJTByPrefix(jobId))
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_queued.insert(jobId);
+    }
+    m_retry.wake();
 }
 
 void ProblemJobManager::forceProcessingQueuedJobs()

@@ -707,7 +707,7 @@ TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
         EXPECT_EQ(problems[0].pathInProblemFolder, right);
         EXPECT_EQ(fileNameOf(problems[0].jobPath), name) << "this name is shown";
     }
-    retry(run->ticket().getJobId());
+    retry(firstFileIn("problems")); // As the canvas does.
     EXPECT_EQ(fileNameOf(firstFileIn("in")), withPrefix);
 }
 
