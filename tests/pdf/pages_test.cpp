@@ -422,7 +422,7 @@ TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
     const auto hasAppearance = [&folder](const std::string &formEntries, const std::string &field, const std::string &contents) {
         auto objects = makePages(1, "/Annots [ 20 0 R ]", "/AcroForm << /Fields [ 20 0 R ] " + formEntries + " >>");
         objects[20] = "<< /Subtype /Widget /T (name) /AP << /N 21 0 R >> " + field + " >>";
-        objects[21] = makeStream("/Subtype /Form", contents);
+        objects[21] = makeStream("/Subtype /Form /Resources << /Font << /Wide << /Subtype /Type0 >> >> >>", contents);
         GODocument source(folder.Write("in.pdf", makeFile(objects)));
         GODocument target;
         CopyPages(source, 0, 1, target, 0);
@@ -440,6 +440,9 @@ TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
         {text, "/Tx BMC BT (Anna) Tj (B\\212r) Tj ET EMC", true},
         {text, "/Tx BMC BT (Former customer) Tj ET EMC", false},
         {text, "/Tx BMC BT <0012> Tj ET EMC", true},
+        {text, "/Tx BMC BT /Wide 9 Tf (eg) Tj ET EMC", true},
+        {text, "/BarCode Do", true},
+        {text + " /Ff 8192", "/Tx BMC BT (******) Tj ET EMC", true},
         {"/FT /Tx", "/Tx BMC BT (Former customer) Tj ET EMC", false},
         {"/FT /Tx /V <FEFF65E5>", "/Tx BMC EMC", false},
         {list, "/Tx BMC BT [ (red) 9 (blue) ] TJ ET EMC", true},

@@ -105,21 +105,35 @@ static std::vector<std::vector<GADict>> findDrawnFields(const GADict &form, cons
     return drawn;
 }
 
-// Returns the codes that an appearance shows, or nothing when those of its font need not be characters.
-static std::optional<std::string> readShownText(const GAObject &appearance)
+static bool isCompositeFont(const GADict &fonts, const GAObject &name)
 {
-    const std::string contents = GAStream(appearance).GetData();
+    return name.GetType() == GAType::Name && fonts.FindDict(name.GetName()).value_or(GADict()).Get(kNameSubtype) == kNameType0;
+}
+
+// Returns the codes that an appearance shows, or nothing when those of its font need not be characters, or when it shows a
+// picture, such as a bar code.
+static std::optional<std::string> readShownText(const GAStream &appearance)
+{
+    const std::string contents = appearance.GetData();
+    const GADict resources = appearance.GetDict().FindDict(kNameResources).value_or(GADict());
+    const GADict fonts = resources.FindDict(kNameFont).value_or(GADict());
     GOContentLexer lexer(contents);
     std::string text;
-    for (GOOperation operation; lexer.Next(operation);)
+    bool isComposite = false;
+    for (GOOperation operation; lexer.Next(operation);) {
+        if (operation.name == "Do" || operation.name == "BI")
+            return std::nullopt;
+        if (operation.name == "Tf" && !operation.operands.empty())
+            isComposite = isCompositeFont(fonts, operation.operands.front());
         for (const GAObject &operand : operation.operands)
             for (const GAObject &part : operand.IsArray() ? GetElements(operand) : std::vector{operand}) {
                 if (part.GetType() != GAType::String)
                     continue;
-                if (GAString(part).IsHex() || GAString(part).GetBytes().find('\0') != std::string::npos)
+                if (isComposite || GAString(part).IsHex() || GAString(part).GetBytes().find('\0') != std::string::npos)
                     return std::nullopt;
                 text += GAString(part).GetBytes();
             }
+    }
     return text;
 }
 
@@ -155,14 +169,22 @@ static bool hasOtherValue(const GOInteractiveFormField &field, const std::string
     return field.GetFieldType() == kNameCh ? plainShown.find(plainText) == plainShown.npos : plainShown != plainText;
 }
 
+// Some readers would draw a password anew as it is, in place of the asterisks.
+static bool isPassword(const GOInteractiveFormField &field)
+{
+    constexpr int passwordFlag = 1 << 13;
+    const GAObject flags = field.GetInherited(kNameFf);
+    return flags.GetType() == GAType::Number && (flags.GetInteger() & passwordFlag);
+}
+
 static bool showsOldValue(const GOInteractiveFormField &field, const GAObject &appearance)
 {
     const GNameAtom type = field.GetFieldType();
     if (appearance.GetType() != GAType::Stream || !(type == kNameTx || type == kNameCh))
         return false;
     try {
-        const auto shown = readShownText(appearance);
-        return shown && hasOtherValue(field, *shown);
+        const auto shown = readShownText(GAStream(appearance));
+        return shown && !isPassword(field) && hasOtherValue(field, *shown);
     } catch (const GException &) {
         return false;
     }
