@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/flow/conversion_tables.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
@@ -128,12 +129,16 @@ bool feedsAnother(const FlowView &view, const QList<FlowView *> &flows)
         flows, [&](const FlowView *other) { return other != &view && std::ranges::any_of(other->backingFolders(), isOurs); });
 }
 
-// The import would leave out such an element with all its connections.
+// The import would leave out such an element with all its connections. Those of older types get their new one there.
 bool lacksTool(const ZECore::Flow &flow)
 {
-    const auto &definitions = ZECore::FlowStaticInfoManager::instance();
+    const auto isKnown = [](const QString &type) {
+        return !ZECore::FlowStaticInfoManager::instance().getStaticObject(type).isNull();
+    };
     return std::ranges::any_of(flow.getFlowObjects(), [&](const ZECore::FlowObject &object) {
-        return definitions.getStaticObject(object.getType()).isNull();
+        const conversion::TypeRule *rule = conversion::findType(object.getType());
+        const QString successor = rule ? QString::fromLatin1(rule->newType) : conversion::renamedType(object.getType());
+        return !isKnown(object.getType()) && !isKnown(successor);
     });
 }
 

@@ -1,9 +1,9 @@
 #include "server/exchange/field_update.h"
 
+#include "corekit/flow/conversion_tables.h"
 #include "corekit/values/value_document.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "server/exchange/conversion_tables.h"
 #include "server/flows/hidden_fields.h"
 
 #include <QSet>

@@ -3,12 +3,12 @@
 #include "corekit/element/dawnlit_plugin.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "corekit/flow/conversion_tables.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_message.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "server/exchange/conversion_tables.h"
 #include "server/exchange/field_update.h"
 #include "server/tools/tool_registry.h"
 

@@ -1,3 +1,4 @@
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_design_area.h"
@@ -730,16 +731,22 @@ TEST(FlowExchange, AChangeOfVersionSparesElementsWhoseToolIsMissing)
 {
     Exchange flows;
     const QString before = flows.id(u"A"_s);
-    const std::shared_ptr<ZECore::Flow> stored = flows.server.flow(before)->clone();
-    stored->getFlowObjects().first().getField(u"Type"_s).setValue(u"Ticker"_s);
-    flows.server.submit(u"SubmitFlow"_s, stored->toXmlString(), false);
+    const auto setType = [&](const QString &flow, const QString &type) {
+        const std::shared_ptr<ZECore::Flow> stored = flows.server.flow(flows.id(flow))->clone();
+        stored->getFlowObjects().first().getField(u"Type"_s).setValue(type);
+        flows.server.submit(u"SubmitFlow"_s, stored->toXmlString(), false);
+    };
+    setType(u"A"_s, u"Ticker"_s);
+    setType(u"B"_s, u"Rename"_s);
+    ASSERT_TRUE(ZECore::FlowStaticInfoManager::instance().setStaticPlugin(
+        u"<Object Class='object'><Fields><Type>Rename job</Type></Fields></Object>"_s, {}));
     flows.finish(flows.designer.core().workspace().flows.resynchronize());
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
     const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
     ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
     EXPECT_EQ(flows.id(u"A"_s), before);
-    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 1) << "the other one is renewed";
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 1) << "The import replaces an element of an older type.";
 }
 
 TEST(FlowExchange, AChangeOfVersionKeepsTheVersionThatRuns)

@@ -1,4 +1,4 @@
-#include "server/exchange/conversion_tables.h"
+#include "corekit/flow/conversion_tables.h"
 
 #include "corekit/log/log_message.h"
 #include "corekit/values/value_document.h"
