@@ -393,6 +393,9 @@ void OstrelServer::applySettings(const SettingsValues &values)
     ElementProblems::instance().remove({}, settingsTrouble);
     putInForce(values);
     m_queue.offerAgain();
+    // A folder may have long to wait until its next scan, which was put off by the former preferences.
+    for (const QString &flowId : m_processor.getActiveFlowIds())
+        m_processor.scanFoldersNow(flowId, {});
     m_maintenance.wake(diskSpaceTask);
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(values));
 }

@@ -29,16 +29,20 @@ protected:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write("content");
     }
-    void stopBelow(const std::string &megabytes, const std::string &alertBelow = "1000") const
+    void submit(const std::string &preferences) const
     {
-        const std::string settings = "<UserPreferences><Group><UserPreference QSettingsKey=\"Processing/StopIfFreeDiskSpace\">" +
-                                     megabytes +
-                                     "</UserPreference><UserPreference QSettingsKey=\"ProblemAlerts/AlertIfFreeDiskSpace\">" +
-                                     alertBelow + "</UserPreference></Group></UserPreferences>";
         bool isAccepted = false;
         EXPECT_TRUE(waitFor([&] { return server.answers(); }));
-        EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__SubmitSettings, settings, isAccepted), 0);
+        EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__SubmitSettings,
+                                   "<UserPreferences><Group>" + preferences + "</Group></UserPreferences>", isAccepted),
+                  0);
         EXPECT_TRUE(isAccepted);
+    }
+    void stopBelow(const std::string &megabytes, const std::string &alertBelow = "1000") const
+    {
+        submit("<UserPreference QSettingsKey=\"Processing/StopIfFreeDiskSpace\">" + megabytes +
+               "</UserPreference><UserPreference QSettingsKey=\"ProblemAlerts/AlertIfFreeDiskSpace\">" + alertBelow +
+               "</UserPreference>");
     }
     bool dashboardHolds(const char *text) const
     {
@@ -80,6 +84,24 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     write("b.txt");
     EXPECT_TRUE(waitFor([&] { return arrived() == 2; }));
     EXPECT_TRUE(server.stop());
+}
+
+TEST_F(Restart, AShorterScanPeriodCountsBeforeTheFormerOneIsOver)
+{
+    const auto scanEvery = [&](const std::string &seconds) {
+        submit("<UserPreference QSettingsKey=\"Processing/ScanInputFolderEverySeconds\">" + seconds + "</UserPreference>");
+    };
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    server.reactivate("1");
+    write("a.txt");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
+    scanEvery("3600");
+    std::this_thread::sleep_for(2s); // Nothing tells that the last of the former scans is over.
+    write("b.txt");
+    scanEvery("1");
+    EXPECT_TRUE(waitFor([&] { return arrived() == 2; }));
 }
 
 TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
