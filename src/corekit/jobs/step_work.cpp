@@ -462,6 +462,13 @@ bool isRenameBetweenRemovedFolders(const OpenStep &step)
            folderIsRemoved(put.from) && folderIsRemoved(put.to);
 }
 
+// A script may send several jobs to one folder under one name.
+bool isNameOfOtherJob(const QString &path, const IJT &ticket)
+{
+    const QString prefix = JobName::getPrefix(fileNameOf(path));
+    return !prefix.isEmpty() && prefix != ticket.getJobId();
+}
+
 // A job whose name was taken in a last folder has its prefix in the new one, by which its next flow finds this ticket.
 void noteNameGiven(const QString &decided, const QString &given)
 {
@@ -605,7 +612,7 @@ bool StepWork::complete(IJT &ticket)
         keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided, i));
         if (isTheJob && hasFailed)
             makeProblemJob(ticket, decided[i]);
-        else if (isTheJob && step.puts[i].to != decided[i].to)
+        else if (isTheJob && step.puts[i].to != decided[i].to && !isNameOfOtherJob(step.puts[i].to, ticket))
             // Only then, since this also forgets the job's home folder.
             ticket.setActiveFileName(step.puts[i].to);
     }

@@ -1343,20 +1343,25 @@ TEST_F(JobSteps, AJobWhoseNameWasTakenIsStillKnownAfterAKill)
         writeFile(from, "b");
         sent.setActiveFileName(path("end/a.pdf"));
         sent.setLeftFlow(true);
-        OpenStep step{.puts = {{.from = from,
-                                .to = path("end/a.pdf"),
-                                .duplicates = StepWork::duplicateRule(u"Keep unique name"_s, id),
-                                .identity = platform::identityOf(from)}}};
+        OpenStep step;
+        for (const auto &[source, job] : {std::pair(from, id), {decider.getActiveFileName(), decider.getJobId()}})
+            step.puts << OpenStep::Put{.from = source,
+                                       .to = path("end/a.pdf"),
+                                       .duplicates = StepWork::duplicateRule(u"Keep unique name"_s, job),
+                                       .identity = platform::identityOf(source)};
         if (isNew)
             ASSERT_TRUE(TicketStore::instance().create(sent, TicketStore::Flush::No));
         else
             step.tickets << QString::fromUtf8(sent.toXml());
+        decider.setActiveFileName(path("end/a.pdf"));
+        decider.setLeftFlow(true);
         decider.setOpenStep(step);
         ASSERT_TRUE(TicketStore::instance().write(decider, TicketStore::Flush::No));
         ASSERT_TRUE(!isRenamed || QFile::rename(from, given));
         restart();
         EXPECT_EQ(contentOf(given), "b");
-        EXPECT_EQ(identify(given), Newcomer::KnownJob);
+        for (const QString &result : {given, path("end/_") + decider.getJobId() + "_a.pdf"})
+            EXPECT_EQ(identify(result), Newcomer::KnownJob) << result;
     }
 }
 
