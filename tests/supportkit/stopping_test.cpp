@@ -190,14 +190,18 @@ TEST_F(Stopping, APersistentScriptGoesOnAfterAnAbort)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(third.getJobId())->getPrivateData("n"), "2");
 }
 
-// After a job that is to be retried, finalizeProcessing belongs to the call.
+// After a job that is to be retried, finalizeProcessing belongs to the call. What a script has kept from other calls goes on.
 TEST_F(Stopping, WhatFollowsATickHasNoMoreTimeThanTheTick)
 {
     const auto timeout = std::make_shared<TimeoutController>();
-    BaseFrameworkEnvironment tick({.log = log, .timeout = timeout});
-    manager->finishEntryPoint(tick);
+    BaseFrameworkEnvironment other({.log = log, .timeout = timeout});
+    BaseFrameworkEnvironment retried({.log = log, .timeout = timeout});
+    retried.setRetried();
+    manager->finishEntryPoint(other);
+    manager->finishEntryPoint(retried);
     timeout->initTimeOut(0);
-    EXPECT_TRUE(waitFor([&] { return tick.isAborting(); }));
+    EXPECT_TRUE(waitFor([&] { return retried.isAborting(); }));
+    EXPECT_FALSE(other.isAborting());
 }
 
 TEST_F(Stopping, APersistentScriptStartsAfreshAfterACrash)

@@ -197,6 +197,11 @@ void BaseFrameworkEnvironment::unlockGlobalData()
 
 void BaseFrameworkEnvironment::end()
 {
+    // A persistent script may keep an application from this call, which a later stop would end.
+    if (!m_isRetried) {
+        m_runStopped.reset();
+        m_deadline.reset();
+    }
     // An expression sends nothing, so nobody has asked for its data yet.
     if (!saveGlobalData())
         log().log(ZECore::LogType::Error, u"The data that scripts share can't be written"_s);

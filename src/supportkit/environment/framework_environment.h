@@ -140,8 +140,8 @@ public:
 
     void unlockGlobalData();
 
-    // Releases all that the call holds. It may be called more than once. The call can still be stopped, since finalizeProcessing
-    // may follow.
+    // Releases all that the call holds. It may be called more than once. The call can't be stopped any more, unless a job is to
+    // be retried: then finalizeProcessing follows.
     void end();
 
 private:
