@@ -4,6 +4,7 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
+#include "corekit/files/tree_copy.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/log/message_text.h"
@@ -1081,6 +1082,15 @@ TEST_F(JobOutcomes, AWaitingJobThatWasFetchedWaitsOnWhileItsElementHasAProblem)
         manager->held.clear();
         EXPECT_EQ(contentOf(held.getActiveFileName()), "H") << name;
     }
+}
+
+TEST_F(JobOutcomes, AFileThatIsStillWrittenIsNotFetched)
+{
+    const QString file = write("upload", "begun");
+    const CopyObserver writer([&](qint64) { return (writeFile(file, "begun and done"), true); });
+    EXPECT_FALSE(MovedFiles(path("notes")).rename(file, MovedFiles::hiddenIn(root.path()), path("fetched")));
+    EXPECT_EQ(contentOf(file), "begun and done");
+    EXPECT_FALSE(QFileInfo::exists(path("fetched")));
 }
 
 TEST_F(JobOutcomes, FilesThatWentOverOnePathComeBackToTheirOwn)

@@ -3,6 +3,8 @@
 #include "corekit/files/disk_room.h"
 #include "corekit/files/folder_listing.h"
 
+#include <QFile>
+
 #include <algorithm>
 #include <cerrno>
 #include <dirent.h>
@@ -128,6 +130,12 @@ qint64 Extent::space() const
 bool Extent::hasGrownSince(const Extent &earlier) const
 {
     return content > earlier.content || entries > earlier.entries || written > earlier.written;
+}
+
+bool hasGrown(const QString &source, const std::optional<Extent> &measured)
+{
+    const std::optional<Extent> present = Extent::of(QFile::encodeName(source));
+    return measured && present && present->hasGrownSince(*measured);
 }
 
 } // namespace ZECore

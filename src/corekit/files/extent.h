@@ -67,4 +67,7 @@ struct Extent
     bool isFolder = false;
 };
 
+// True when somebody has written to the source since it was measured. He would lose that if it were removed now.
+bool hasGrown(const QString &source, const std::optional<Extent> &measured);
+
 } // namespace ZECore

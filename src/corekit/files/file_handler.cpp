@@ -104,13 +104,6 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
     return explain(log, failed, u"'%1': '%2' can't be made"_s.arg(from, to));
 }
 
-// True when somebody has written to the source since it was measured. He would lose that if it were removed now.
-bool hasGrown(const QString &source, const std::optional<Extent> &measured)
-{
-    const std::optional<Extent> present = Extent::of(QFile::encodeName(source));
-    return measured && present && present->hasGrownSince(*measured);
-}
-
 // The source leaves its place in one step or not at all; only then is it deleted piece by piece. When its line breaks over that,
 // nobody knows whether it has left, so the copy is the file from then on.
 bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log)

@@ -1,6 +1,7 @@
 #include "supportkit/environment/moved_files.h"
 
 #include "corekit/files/apple_double.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
@@ -171,7 +172,12 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     const FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
     const bool isNoted = QDir().mkpath(m_folder) && note(change) && platform::flushFolder(m_folder);
     const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
-    if (isNoted && (copy.isEmpty() || AppleDouble::copyBoth(from, copy)) && AppleDouble::moveBoth(from, to)) {
+    // What somebody writes to the file meanwhile would be missing in its copy.
+    const auto isCopied = [&] {
+        const auto before = ZECore::Extent::of(QFile::encodeName(from));
+        return AppleDouble::copyBoth(from, copy) && !ZECore::hasGrown(from, before);
+    };
+    if (isNoted && (copy.isEmpty() || isCopied()) && AppleDouble::moveBoth(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         append(change);
