@@ -1093,6 +1093,33 @@ TEST_F(JobOutcomes, AFileThatIsStillWrittenIsNotFetched)
     EXPECT_FALSE(QFileInfo::exists(path("fetched")));
 }
 
+// A script moves it to the place of a waiting job, or into a waiting set. Then its share breaks off, and the call fails.
+TEST_F(JobOutcomes, AFileWhoseShareIsAwayIsKeptApartFromWaitingJobs)
+{
+    const QString share = path("share");
+    const QString breakOff = "Process.execute('mv', '" + share + "', '" + path("away") +
+                             "'); Process.execute('ln', '-s', 'share', '" + share + "'); throw new Error('no')";
+    const auto moveNew = [&](const QString &to) { return "File.move('" + share + "/new', " + to + ");"; };
+    for (const auto &[name, part, move] : {std::tuple("a", "", "File.move(place, '" + path("kept") + "');" + moveNew("place")),
+                                           std::tuple("b/page", "/page", moveNew("place + '/new'"))}) {
+        write(name, "H");
+        write("share/new", "N");
+        const IJT held = enter(QString(name).left(1));
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript("const place = s.getJobs().at(0).getPath();" + move + breakOff), enter("arrived", "A"));
+        manager->held.clear();
+        const auto expectOnlyItsOwn = [&] {
+            EXPECT_EQ(contentOf(held.getActiveFileName() + part), "H");
+            EXPECT_FALSE(QFileInfo::exists(held.getActiveFileName() + "/new"));
+        };
+        expectOnlyItsOwn();
+        ASSERT_TRUE(QFile::remove(share) && QDir().rename(path("away"), share));
+        MovedFiles::putBackNoted(manager->getMovedFilesFolder(), MovedFiles::unfinished);
+        expectOnlyItsOwn();
+        EXPECT_EQ(files("share"), QStringList{"new: N"});
+    }
+}
+
 TEST_F(JobOutcomes, FilesThatWentOverOnePathComeBackToTheirOwn)
 {
     const QString work = path("work");
@@ -1142,6 +1169,49 @@ TEST_F(JobOutcomes, ASetThatATickHasArchivedAndFetchedStaysTogetherWhenItGoesWro
               "throw new Error('no')");
     EXPECT_EQ(files("elsewhere"), QStringList());
     EXPECT_EQ(FileHandler::getFileList(path("problems")).size(), 2);
+}
+
+TEST_F(JobOutcomes, TicketsThatATimerHasArchivedOverOnePathStayThereWhenOneOrderFails)
+{
+    const QStringList numbers{"1", "2", "3"};
+    for (const QString &number : numbers)
+        for (const char *part : {"/ticket", "/page"})
+            write(("orders/" + number + part).toUtf8(), number.toUtf8());
+    write("archive/earlier", "F");
+    fireTimer("const orders = '" + path("orders/") + "', ticket = s.createNewJob().createPathWithName('ticket');" +
+              "for (const n of ['1', '2', '3']) { File.move(orders + n + '/ticket', ticket); File.move(ticket, '" +
+              path("archive/") +
+              "' + n); const made = s.createNewJob(); made.sendToSingle(orders + n); if (n == '2') made.fail('no') }");
+    for (const QString &number : numbers)
+        EXPECT_EQ(contentOf(path("archive/") + number), number.toLatin1());
+}
+
+TEST_F(JobOutcomes, AnOrderThatATimerHasSplitStaysTogetherWhenItFails)
+{
+    for (const char *name : {"orders/1.pdf", "orders/1.xml", "orders/2.pdf", "orders/2.xml", "archive/earlier"})
+        write(name, "F");
+    fireTimer("const orders = '" + path("orders/") + "'; for (const n of ['1', '2']) { const made = s.createNewJob(), set = " +
+              "made.createPathWithName(n, true); File.move(orders + n + '.pdf', set + '/pdf'); File.move(orders + n + '.xml', '" +
+              path("archive/") + "' + n); made.sendToSingle(set); if (n == '2') made.fail('no') }");
+    EXPECT_EQ(files("orders"), QStringList());
+    EXPECT_EQ(FileHandler::getFileList(path("problems")).size(), 1);
+}
+
+TEST_F(JobOutcomes, AJobWaitsOnWithTheNewVersionThatAScriptPutsInItsPlace)
+{
+    for (const char *old : {"File.remove(place);", "File.move(place, kept);"}) {
+        const IJT held = enter("held.txt", "H");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript(
+                "const kept = '" + path("kept") + "'; for (const one of [s.getJobs().at(0), job]) {" +
+                "const place = one.getPath(), fresh = one.createPathWithName('new'); File.write(fresh, File.read(place) + '2');" +
+                old + "File.move(fresh, place); File.remove(kept) } job.setAutoComplete(false)"),
+            enter("a.txt", "A"));
+        manager->held.clear();
+        EXPECT_EQ(result, JobResult::Hold);
+        EXPECT_EQ(files("in"), (QStringList{"a.txt: A2", "held.txt: H2"}));
+        FileHandler::cleanupFolder(path("in"));
+    }
 }
 
 // Otherwise only copies would be left of them, in a folder that the next tick empties, or sends with another order.

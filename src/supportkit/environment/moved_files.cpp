@@ -109,16 +109,30 @@ bool note(const FileChange &change)
     return platform::replaceFile(change.note, text);
 }
 
-// The file can't come back now.
-void keepNote(const FileChange &change)
+// The file can't come back now. Returns where it waits.
+QString keepNote(FileChange change)
 {
-    if (change.note.endsWith(unfinishedSuffix))
-        return;
-    (void)FileHandler::rename(change.note, change.note + unfinishedSuffix);
-    ZECore::Logging::instance().log(
-        {.type = ZECore::LogType::Warning,
-         .text = u"A script has moved or removed '%1'; it comes back when its folder can be reached"_s,
-         .argument = change.from});
+    const bool isKnown = change.note.endsWith(unfinishedSuffix);
+    const QString notes = ZECore::folderOf(change.note);
+    // The job in whose place it lies may come back, or go on. Other threads read the note once it is unfinished.
+    FileChange waiting = change;
+    waiting.to = MovedFiles::hiddenIn(notes);
+    waiting.note += hiddenSuffix;
+    if (isPartOfJob(change.to) && FileHandler::presenceOf(change.to) == Presence::There && note(waiting)) {
+        const bool isHidden = platform::flushFolder(notes) && AppleDouble::moveBoth(change.to, waiting.to);
+        (void)FileHandler::remove(isHidden ? change.note : waiting.note);
+        change = isHidden ? waiting : change;
+    }
+    if (!change.note.endsWith(unfinishedSuffix))
+        (void)FileHandler::rename(change.note, change.note + unfinishedSuffix);
+    // A power cut must not bring the former note back once the job has its place again.
+    (void)platform::flushFolder(notes);
+    if (!isKnown)
+        ZECore::Logging::instance().log(
+            {.type = ZECore::LogType::Warning,
+             .text = u"A script has moved or removed '%1'; it comes back when its folder can be reached"_s,
+             .argument = change.from});
+    return change.to;
 }
 
 } // namespace
@@ -194,7 +208,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     const bool mayHaveLeft =
         isNoted && isFree && !change.identity.isEmpty() && FileHandler::presenceOf(from) == Presence::Unknown;
     if (mayHaveLeft)
-        keepNote(change);
+        (void)keepNote(change);
     else
         (void)FileHandler::remove(change.note);
     m_unfinished.reset();
@@ -310,9 +324,9 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
             undone.append(change);
             continue;
         }
-        const QString place = undo(change);
+        QString place = undo(change);
         if (place == change.to) {
-            keepNote(change);
+            place = keepNote(change);
         } else {
             // When somebody has removed the hidden file, the copy is all that is left.
             if (FileHandler::presenceOf(place) == Presence::There)
@@ -345,8 +359,11 @@ QList<FileChange> MovedFiles::putBack(const QString &file)
 
 bool FileChange::updatePath(const QString &before, const QString &now)
 {
-    const bool isFromThere = follow(from, before, now);
-    return follow(to, before, now) || isFromThere;
+    const std::optional<QString> movedFrom = ZECore::movedPath(from, before, now);
+    const std::optional<QString> movedTo = ZECore::movedPath(to, before, now);
+    from = movedFrom.value_or(from);
+    to = movedTo.value_or(to);
+    return movedFrom || movedTo;
 }
 
 void MovedFiles::putBackNoted(const QString &folder, const QString &names, const std::pair<QString, QString> &movedData)
@@ -360,6 +377,7 @@ void MovedFiles::putBackNoted(const QString &folder, const QString &names, const
     files.m_changes.removeIf([&](const FileChange &change) { return stepFiles.contains(change.note); });
     if (!movedData.first.isEmpty())
         for (FileChange &change : files.m_changes)
-            ZECore::MovedData(movedData.first, movedData.second).follow(change);
+            if (ZECore::MovedData(movedData.first, movedData.second).follow(change))
+                (void)note(change); // Its share may still be away.
     files.putBack();
 }
