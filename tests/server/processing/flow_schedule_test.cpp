@@ -37,7 +37,7 @@ protected:
     {
         if (record.type == LogType::Error)
             errors << record.text;
-        if (m_act && record.text.startsWith(u"Reactivating"))
+        if (m_act && record.argument.startsWith(u"Reactivating"))
             std::exchange(m_act, {})();
     }
 
