@@ -121,7 +121,8 @@ QString keepNote(FileChange change)
     if (isPartOfJob(change.to) && FileHandler::presenceOf(change.to) == Presence::There && note(waiting)) {
         const bool isHidden = platform::flushFolder(notes) && AppleDouble::moveBoth(change.to, waiting.to);
         (void)FileHandler::remove(isHidden ? change.note : waiting.note);
-        change = isHidden ? waiting : change;
+        if (isHidden)
+            change = waiting;
     }
     if (!change.note.endsWith(unfinishedSuffix))
         (void)FileHandler::rename(change.note, change.note + unfinishedSuffix);
