@@ -1,10 +1,12 @@
 #include "supportkit/script_bench.h"
 
 #include "support/wait.h"
+#include "supportkit/environment/call_watch.h"
 
 #include <QElapsedTimer>
 #include <QTcpServer>
 
+#include <atomic>
 #include <thread>
 
 using namespace ZECore;
@@ -199,6 +201,12 @@ TEST_F(Stopping, WhatFollowsATickHasNoMoreTimeThanTheTick)
     retried.setRetried();
     manager->finishEntryPoint(other);
     manager->finishEntryPoint(retried);
+
+    // The poll that may still have been running has ended when the next one comes.
+    const auto isPolled = std::make_shared<std::atomic<bool>>(false);
+    const auto nextPoll = CallWatch::watch([isPolled] { *isPolled = true; });
+    ASSERT_TRUE(waitFor([&] { return isPolled->load(); }));
+
     timeout->initTimeOut(0);
     EXPECT_TRUE(waitFor([&] { return retried.isAborting(); }));
     EXPECT_FALSE(other.isAborting());
