@@ -89,7 +89,8 @@ public:
     {
         m_isValid = std::ranges::all_of(patterns, [](const QString &pattern) { return QRegularExpression(pattern).isValid(); });
         for (const QString &pattern : patterns)
-            m_names.emplace_back(QRegularExpression::anchoredPattern(pattern), QRegularExpression::DotMatchesEverythingOption);
+            m_names.emplace_back(QRegularExpression::anchoredPattern(pattern.normalized(QString::NormalizationForm_C)),
+                                 QRegularExpression::DotMatchesEverythingOption);
     }
 
     bool isValid() const override { return m_isValid; }

@@ -86,6 +86,7 @@ TEST_F(Masks, JudgeTheNameWithoutItsPrefix)
         {document(u"regexp"_s, {u"("_s}), u""_s, {}, {u"a"_s}},
         {u"All Files"_s, document(u"regexp"_s, {u"("_s}), {}, {u"a"_s}},
         {document(u"patterns"_s, {u"u\u0308*"_s}), u""_s, {u"\u00fcber.pdf"_s}, {}},
+        {document(u"regexp"_s, {u"u\u0308.*"_s}), u""_s, {u"\u00fcber.pdf"_s}, {}},
     };
     for (const auto &[include, exclude, pass, stay] : cases) {
         const FlowObject connection = connect({{u"IncludeMask"_s, include}, {u"ExcludeMask"_s, exclude}});
