@@ -50,8 +50,8 @@ using Checksums = QList<std::optional<quint32>>;
 QString readableName(const QByteArray &bytes)
 {
     using Helmfern::Encode;
-    if (Encode::isValidUtf8(bytes))
-        return Encode::decodeUtf8(bytes);
+    if (bytes.isValidUtf8())
+        return QString::fromUtf8(bytes);
     return EncodeEnvironment::runningInJapaneseEnvironment() ? Encode::decodeLocal(bytes) : Encode::decodeWith("IBM850", bytes);
 }
 

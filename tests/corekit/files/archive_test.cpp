@@ -74,13 +74,14 @@ import zipfile, sys
 with zipfile.ZipFile(sys.argv[1], "w") as z:
     z.writestr("folder/", "")
     z.writestr(zipfile.ZipInfo("m?ller.pdf"), "x")
-data = open(sys.argv[1], "rb").read().replace(b"m?ller", b"m\x81ller")
+    z.writestr(zipfile.ZipInfo("Gru?"), "x")
+data = open(sys.argv[1], "rb").read().replace(b"m?ller", b"m\x81ller").replace(b"Gru?", b"Gru\xe1")
 open(sys.argv[1], "wb").write(data)
 )";
     ASSERT_EQ(QProcess::execute("python3", {"-c", script, dir.filePath("a.zip")}), 0);
     QDir().mkpath(dir.filePath("out"));
     ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
-    EXPECT_EQ(FileHandler::getFileList(dir.filePath("out")), QStringList{u"müller.pdf"_qs});
+    EXPECT_EQ(FileHandler::getFileList(dir.filePath("out")), (QStringList{u"Gruß"_qs, u"müller.pdf"_qs}));
     writeFile(dir.filePath("taken/müller.pdf"), "mine");
     EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("taken")));
     EXPECT_EQ(QDir(dir.filePath("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
