@@ -42,14 +42,15 @@ curl_mimepart *addPart(curl_mime *parent, const QByteArray &data, const char *ty
     return part;
 }
 
-// As "quoted-printable". A dot in front of a line would have to be doubled on the way.
+// As "quoted-printable". A dot in front of a line would have to be doubled on the way. Captions from Photoshop and scripts may
+// break lines by a carriage return alone.
 QByteArray encodeText(QString text)
 {
     constexpr qsizetype longestLine = 73;
     constexpr char readable[] = " !\"#$%&'()*+,/:;<>?@[\\]^`{|}";
     QByteArrayList lines;
     const auto add = [&lines](const QByteArray &line) { lines << (line.startsWith('.') ? "=2E" + line.sliced(1) : line); };
-    for (const QByteArray &written : text.remove(u'\r').toUtf8().split('\n')) {
+    for (const QByteArray &written : text.replace("\r\n"_L1, "\n"_L1).replace(u'\r', u'\n').toUtf8().split('\n')) {
         QByteArray line = written.toPercentEncoding(readable, {}, '=');
         if (line.endsWith(' '))
             line = line.chopped(1) + "=20";

@@ -53,7 +53,8 @@ QString describeJob(const JobRun &run)
 
 QString withHtmlBreaks(QString text)
 {
-    return text.remove(u'\r').replace(u'\n', u"<br>"_s).replace(u'\t', u"&nbsp;&nbsp;&nbsp;"_s);
+    static const QRegularExpression lineEnd(u"\\r\\n?|\\n"_s);
+    return text.replace(lineEnd, u"<br>"_s).replace(u'\t', u"&nbsp;&nbsp;&nbsp;"_s);
 }
 
 // A page shows several blanks as one, so only the last of them stays one.

@@ -44,7 +44,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     FileMailerSendParams mail{.subject = u"Prüfung\r\nBcc: evil@x"_qs,
                               .to = u"\"Müller, Jörg\" <j@x.example>; b@x.example"_qs,
                               .body = u"<p>Schöne <img src=\"logo.png\">Grüße</p>"_qs,
-                              .plainAlternative = u"Schöne\nGrüße"_qs,
+                              .plainAlternative = u"Schöne\rGrüße\r\nJörg"_qs,
                               .html = true,
                               .bcc = "hidden@x.example, J@x.example",
                               .attachmentPaths = {dir.filePath("a.bin"), dir.filePath("order.eml")},
@@ -68,7 +68,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     ASSERT_TRUE(read) << problem.text;
     EXPECT_EQ(read->data.subject, u"Prüfung Bcc: evil@x"_qs);
     EXPECT_TRUE(read->data.from.contains(u"Die Bühne"_qs)) << read->data.from;
-    EXPECT_EQ(read->data.text, u"Schöne\nGrüße"_qs);
+    EXPECT_EQ(read->data.text, u"Schöne\nGrüße\nJörg"_qs);
     EXPECT_TRUE(read->isAutomatic) << "nobody's out-of-office notice may answer it";
     ASSERT_EQ(read->files.size(), 2);
     EXPECT_EQ(read->files.first().name, u"Prospekt  für Köln.pdf"_qs);
