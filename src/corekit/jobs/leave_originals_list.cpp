@@ -3,7 +3,6 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/cdata_fixer.h"
-#include "corekit/text/name_text.h"
 #include "corekit/xml/xml_node.h"
 #include "platform/file_replacement.h"
 
@@ -42,7 +41,7 @@ QByteArray headLine(const QString &backing)
 XmlNode entryNode(const QString &kind, const QString &entry)
 {
     XmlNode node{kind};
-    if (toSanitizedUtf8(entry) == entry)
+    if (!CDATAFixer::isNeededFor(entry))
         return node.setAttribute(u"Path"_s, entry);
     return node.setAttribute(u"Path"_s, CDATAFixer::encodeCDATASection(entry)).setAttribute(u"Escaped"_s, u"Yes"_s);
 }

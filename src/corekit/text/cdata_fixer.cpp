@@ -1,5 +1,6 @@
 #include "corekit/text/cdata_fixer.h"
 
+#include "corekit/text/name_text.h"
 #include "corekit/text/xml_characters.h"
 
 using namespace Qt::StringLiterals;
@@ -43,6 +44,11 @@ QString CDATAFixer::decodeCDATASection(const QString &safe)
         i += isHex ? 5 : 0;
     }
     return text;
+}
+
+bool CDATAFixer::isNeededFor(const QString &text)
+{
+    return toSanitizedUtf8(text) != text;
 }
 
 } // namespace ZECore

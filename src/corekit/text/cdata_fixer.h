@@ -10,6 +10,9 @@ struct CDATAFixer
 {
     static QString encodeCDATASection(const QString &);
     static QString decodeCDATASection(const QString &);
+
+    // False for a text of which XML can hold every character.
+    static bool isNeededFor(const QString &);
 };
 
 } // namespace ZECore

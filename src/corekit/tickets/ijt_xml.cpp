@@ -2,6 +2,7 @@
 #include "corekit/tickets/ijt_data.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/text/cdata_fixer.h"
 #include "corekit/text/name_text.h"
 #include "corekit/xml/xml_node.h"
 
@@ -244,8 +245,11 @@ void writeJobData(TicketWriter &xml, const IJTData &data)
         xml.open("Value").attribute("SendTo", email.addresses.join(u';'));
         xml.attribute("UseHtml", email.useHtml ? u"Yes"_s : u"No"_s).closeWithText(email.bodyText);
     });
+    // Scripts may part the items of a list by a character that XML can't hold.
     writeList(xml, "UserData", data.privateData, [&](const std::pair<QString, QString> &entry) {
-        xml.open("UserDataElem").attribute("UserDataKey", entry.first).closeWithText(entry.second);
+        const bool isEscaped = CDATAFixer::isNeededFor(entry.second);
+        xml.open("UserDataElem").attribute("UserDataKey", entry.first).attribute("Escaped", isEscaped ? u"Yes"_s : QString());
+        xml.closeWithText(isEscaped ? CDATAFixer::encodeCDATASection(entry.second) : entry.second);
     });
     writeList(xml, "Datasets", data.datasets,
               [&](const DatasetEntry &entry) { xml.open("DatasetEntry").attributes(entry, datasetTexts).close(); });
@@ -326,6 +330,12 @@ ProblemJobInfo readProblem(const XmlNode &node)
     return problem;
 }
 
+std::pair<QString, QString> readPrivateData(const XmlNode &node)
+{
+    const bool isEscaped = node.attribute(u"Escaped"_s) == u"Yes";
+    return {node.attribute(u"UserDataKey"_s), isEscaped ? CDATAFixer::decodeCDATASection(node.text) : node.text};
+}
+
 EmailInfo readEmail(const XmlNode &node)
 {
     EmailInfo email;
@@ -353,7 +363,7 @@ void readTicketChild(IJTData &data, const XmlNode &node)
             data.emails << readEmail(value);
     } else if (node.name == u"UserData") {
         for (const XmlNode &value : node.children)
-            data.privateData.emplace_back(value.attribute(u"UserDataKey"_s), value.text);
+            data.privateData.push_back(readPrivateData(value));
     } else if (node.name == u"Datasets") {
         for (const XmlNode &value : node.children)
             data.datasets << readTexts(value, datasetTexts);

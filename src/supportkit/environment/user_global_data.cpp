@@ -1,12 +1,14 @@
 #include "supportkit/environment/user_global_data.h"
 
 #include "corekit/log/log_interface.h"
+#include "corekit/text/cdata_fixer.h"
 #include "corekit/xml/xml_node.h"
 
 #include <QFile>
 
 using namespace Qt::StringLiterals;
 
+using ZECore::CDATAFixer;
 using ZECore::XmlNode;
 
 UserGlobalData::UserGlobalData(const QString &path) : m_path(path)
@@ -30,8 +32,12 @@ void UserGlobalData::read()
                                         moved ? aside : m_path);
         return;
     }
-    for (const XmlNode &field : document->children)
-        m_values.insert({field.attribute(u"scope"_s), field.attribute(u"tag"_s)}, field.attribute(u"value"_s));
+    for (const XmlNode &field : document->children) {
+        const QString value = field.attribute(u"value"_s);
+        const bool isEscaped = field.attribute(u"escaped"_s) == u"yes";
+        m_values.insert({field.attribute(u"scope"_s), field.attribute(u"tag"_s)},
+                        isEscaped ? CDATAFixer::decodeCDATASection(value) : value);
+    }
 }
 
 QString UserGlobalData::value(const QString &scope, const QString &tag) const
@@ -72,10 +78,13 @@ bool UserGlobalData::write(const QMap<Key, QString> &values) const
 {
     XmlNode root{.name = u"UserGlobalData"_s};
     for (auto entry = values.begin(); entry != values.end(); ++entry) {
-        root.add(u"globaldatafield"_s)
-            .setAttribute(u"scope"_s, entry.key().first)
-            .setAttribute(u"tag"_s, entry.key().second)
-            .setAttribute(u"value"_s, entry.value());
+        XmlNode &field = root.add(u"globaldatafield"_s);
+        field.setAttribute(u"scope"_s, entry.key().first).setAttribute(u"tag"_s, entry.key().second);
+        // Scripts may part the items of a list by a character that XML can't hold.
+        if (CDATAFixer::isNeededFor(entry.value()))
+            field.setAttribute(u"value"_s, CDATAFixer::encodeCDATASection(entry.value())).setAttribute(u"escaped"_s, u"yes"_s);
+        else
+            field.setAttribute(u"value"_s, entry.value());
     }
     return root.save(m_path);
 }
