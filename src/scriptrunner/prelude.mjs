@@ -22,11 +22,13 @@ export default function (session, global, classes, handleName) {
     const functionsOfFile = {
         readLine(file) {
             let block = file[blockOfFile];
-            if (!block || block.at >= block.text.length)
-                file[blockOfFile] = block = { text: session.readLines(file), at: 0 };
+            if (!block || block.at >= block.text.length) {
+                const text = session.readLines(file);
+                file[blockOfFile] = block = { text, at: 0, lineEnd: text.includes("\n") ? "\n" : "\r" };
+            }
             if (block.text === "")
                 return null;
-            const found = block.text.indexOf("\n", block.at);
+            const found = block.text.indexOf(block.lineEnd, block.at);
             const end = found < 0 ? block.text.length : found;
             const line = block.text.slice(block.at, end);
             block.at = end + 1;

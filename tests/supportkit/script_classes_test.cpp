@@ -81,6 +81,12 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    expectBoth("const path = job.createPathWithName('list'); File.write(path, 'a\\rb\\r'); const file = new File(path);\n"
+               "file.open('r'); return [file.readLine(), file.readLine(), file.readLine() === null].join()",
+               "path = job.createPathWithName(\"list\")\nFile.write path, \"a\" & vbCr & \"b\" & vbCr\n"
+               "Set list = CreateObject(\"File\", path)\nlist.open \"r\"\n"
+               "test = Join(Array(list.readLine, list.readLine, LCase(IsNull(list.readLine))), \",\")",
+               "a,b,true");
     // The garbage collector frees these files while others are being read.
     expectBoth("const first = path => { const file = new File(path); file.open('r'); return file.readLine(); };\n"
                "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",

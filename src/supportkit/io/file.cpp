@@ -44,6 +44,7 @@ bool ScriptFile::open(const QString &mode)
     if (!content)
         return false;
     m_text = decodeText(*content, m_encoding);
+    m_lineEnd = m_text.contains(u'\n') ? u'\n' : u'\r';
     m_position = 0;
     return true;
 }
@@ -52,7 +53,7 @@ QVariant ScriptFile::readLine()
 {
     if (m_position >= m_text.size())
         return QVariant::fromValue(nullptr);
-    const qsizetype found = m_text.indexOf(u'\n', m_position);
+    const qsizetype found = m_text.indexOf(m_lineEnd, m_position);
     const qsizetype end = found < 0 ? m_text.size() : found;
     QString line = m_text.mid(m_position, end - m_position);
     m_position = end + 1;
@@ -64,7 +65,7 @@ QVariant ScriptFile::readLine()
 QString ScriptFile::readLines()
 {
     constexpr qsizetype usualSize = 64 * 1024;
-    const qsizetype found = m_text.indexOf(u'\n', std::min(m_position + usualSize, m_text.size()));
+    const qsizetype found = m_text.indexOf(m_lineEnd, std::min(m_position + usualSize, m_text.size()));
     const qsizetype begin = std::exchange(m_position, found < 0 ? m_text.size() : found + 1);
     return m_text.mid(begin, m_position - begin);
 }

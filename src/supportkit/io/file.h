@@ -40,6 +40,9 @@ private:
     // The whole decoded content, while the file is open for reading.
     QString m_text;
 
+    // A carriage return only where the text has no line feed, as in exports of FileMaker and old Macintosh programs.
+    QChar m_lineEnd;
+
     qsizetype m_position = 0;
 
     // False after a write that failed, until the file is closed.
