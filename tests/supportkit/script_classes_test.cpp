@@ -87,6 +87,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "Set list = CreateObject(\"File\", path)\nlist.open \"r\"\n"
                "test = Join(Array(list.readLine, list.readLine, LCase(IsNull(list.readLine))), \",\")",
                "a,b,true");
+    expectBoth("const folder = job.createPathWithName('list', true); File.write(folder + '/u\\u0308.pdf', '');\n"
+               "return new Dir(folder).entryList('\\u00fc.*').length",
+               "folder = job.createPathWithName(\"list\", True)\nFile.write folder & \"/u\" & ChrW(&H308) & \".pdf\", \"\"\n"
+               "test = UBound(CreateObject(\"Dir\", folder).entryList(ChrW(&HFC) & \".*\")) + 1",
+               "1");
     // The garbage collector frees these files while others are being read.
     expectBoth("const first = path => { const file = new File(path); file.open('r'); return file.readLine(); };\n"
                "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",

@@ -24,10 +24,12 @@ std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFra
 
 QStringList ScriptDir::entryList(const QString &pattern) const
 {
-    const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : pattern, Qt::CaseInsensitive);
+    // Composed, since a name may come decomposed from another system.
+    const auto composed = [](const QString &text) { return text.normalized(QString::NormalizationForm_C); };
+    const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : composed(pattern), Qt::CaseInsensitive);
     QStringList names = ZECore::namesIn(m_folder.path(), ZECore::Names::OfVisible);
     names.removeIf([&](const QString &name) {
-        if (!wanted.match(name).hasMatch())
+        if (!wanted.match(composed(name)).hasMatch())
             return true;
         // A timer would send what can't be removed yet again at each tick.
         return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));
