@@ -2,6 +2,7 @@
 
 #include "corekit/mail/html_text.h"
 #include "corekit/text/encode.h"
+#include "filereader/flowed_text.h"
 #include "filereader/mail_headers.h"
 #include "filereader/part_content.h"
 
@@ -147,14 +148,19 @@ private:
         }
         for (const UuencodedFile &file : takeUuencodedFiles(data))
             m_parts.files.push_back({.textPiece = file});
-        return {decode(part, data)};
+        const QString text = decode(part, data);
+        return {typeParameter(part, "format") == "flowed" ? joinFlowedLines(text, typeParameter(part, "delsp") == "yes") : text};
+    }
+
+    static QByteArray typeParameter(GMimePart *part, const char *name)
+    {
+        return QByteArray(g_mime_content_type_get_parameter(g_mime_object_get_content_type(GMIME_OBJECT(part)), name)).toLower();
     }
 
     static QString decode(GMimePart *part, const QByteArray &data)
     {
-        const QByteArray charset =
-            g_mime_content_type_get_parameter(g_mime_object_get_content_type(GMIME_OBJECT(part)), "charset");
-        const bool tellsNothing = charset.isEmpty() || charset.toLower().contains("ascii");
+        const QByteArray charset = typeParameter(part, "charset");
+        const bool tellsNothing = charset.isEmpty() || charset.contains("ascii");
         const QString text = tellsNothing ? QString() : Helmfern::Encode::decodeWith(charset, data);
         return text.isEmpty() ? decodeUnmarked(data) : text;
     }
