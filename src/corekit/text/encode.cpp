@@ -1,10 +1,14 @@
 #include "corekit/text/encode.h"
 
 #include <QHash>
+#include <QRegularExpression>
 #include <QStringDecoder>
 #include <QStringEncoder>
 
+#include <algorithm>
 #include <atomic>
+
+using namespace Qt::StringLiterals;
 
 namespace Helmfern {
 
@@ -33,6 +37,31 @@ static_assert(sizeof windowsWeights == 129 && sizeof appleRomanWeights == 129);
 constexpr char utf8Mark[] = "\xEF\xBB\xBF";
 constexpr char japaneseCodePage[] = "windows-31j";
 constexpr char westernCodePage[] = "windows-1252";
+
+bool isBeyondAscii(char c)
+{
+    return uchar(c) >= 0x80;
+}
+
+// The beginning of a long text tells enough. It counts from the word with the first byte that tells anything.
+QByteArray tellingPartOf(const QByteArray &bytes)
+{
+    constexpr qsizetype enough = 1'000'000;
+    constexpr qsizetype longestBeginning = 10;
+    const qsizetype first = std::ranges::find_if(bytes, isBeyondAscii) - bytes.begin();
+    return bytes.mid(std::max<qsizetype>(0, first - longestBeginning), enough);
+}
+
+// Signs that Windows programs write are letters of a Mac: "don’t" would be "donít". Where they stand as signs, they tell nothing.
+// An apostrophe does so also within words such as "don’t", "l’affiche" and "qu’il".
+const QRegularExpression &signsOfWindows()
+{
+    static const QRegularExpression signs(
+        uR"(\x{A0}|(?<!\p{L})[€•–—](?!\p{L})|(?<=\p{Ll})[–—](?=\p{Lu})|(?<!\p{L})[„‘“]|[…“”’™](?!\p{L})|)"
+        uR"((?i:’(?=(?:[tsdm]|re|ve|ll)(?!\p{L}))|)"
+        uR"((?:(?<=(?<!\p{L})[cdjlmnst])|(?<=qu)|(?<=aujourd))’(?=[aeiouyhàâéèêîôœù])))"_s);
+    return signs;
+}
 
 // A lone byte at the end may be the start of a character that was cut off, or an accented letter in a code page. It
 // counts as the first only where other characters show that the text is UTF-8.
@@ -98,10 +127,19 @@ bool Encode::isValidUtf8(const QByteArray &bytes)
 
 bool Encode::looksLikeAppleRoman(const QByteArray &bytes)
 {
+    // The "ä", "å", "é" and "ü" of a Mac are capitals in Windows, which don't stand within a word: "MŸller".
+    static const QRegularExpression lettersOfMac(u"(?<=\\p{Ll})[ŠŒŽŸ]|(?<=\\p{Lu})[ŠŒŽŸ](?=\\p{Ll})"_s);
+    constexpr int oddness = 2;
+    QByteArray sample = tellingPartOf(bytes);
+    const QString asWindows = decodeWith(westernCodePage, sample); // One letter for each byte.
+    for (const QRegularExpressionMatch &sign : signsOfWindows().globalMatch(asWindows))
+        sample[sign.capturedStart()] = ' ';
     int score = 0;
-    for (const char c : bytes) {
-        if (const auto byte = uchar(c); byte >= 0x80)
-            score += appleRomanWeights[byte - 0x80] - windowsWeights[byte - 0x80];
+    for (auto letters = lettersOfMac.globalMatch(asWindows); letters.hasNext(); letters.next())
+        score += oddness;
+    for (const char c : std::as_const(sample)) {
+        if (isBeyondAscii(c))
+            score += appleRomanWeights[uchar(c) - 0x80] - windowsWeights[uchar(c) - 0x80];
     }
     return score >= 2;
 }

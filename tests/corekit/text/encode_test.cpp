@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QStringEncoder>
+
 using Helmfern::Encode;
 
 TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
@@ -32,6 +34,17 @@ TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
     EXPECT_FALSE(Encode::isValidForCodec("no such codec", "a"));
     EXPECT_EQ(Encode::encodeUtf16("A"), QByteArray("\xFF\xFE\x41\x00", 4));
     EXPECT_EQ(Encode::encodeUtf8("A", true), "\xEF\xBB\xBF\x41");
+}
+
+// Both write the signs of the one as letters of the other.
+TEST(Encode, TellsTextsOfWindowsFromThoseOfAMac)
+{
+    for (const QString &text : {u"We don’t print it"_qs, u"12,50 €\n15,00 €\n3,00 €"_qs, u"„Sommer“ – Angebot"_qs,
+                                u"“Summer” – it’s here…"_qs, u"Berlin–Hamburg.pdf"_qs, u"L’affiche.pdf"_qs})
+        EXPECT_EQ(Encode::decode(QStringEncoder("windows-1252")(text)), text);
+    for (const QString &text : {u"Größe"_qs, u"Händler"_qs, u"Müller & Söhne – 500 Stück"_qs, u"Café"_qs, u"Año"_qs,
+                                u"Österreich"_qs, u"Canción día"_qs})
+        EXPECT_EQ(Encode::decode(QStringEncoder("macintosh")(text)), text);
 }
 
 TEST(Encode, LocalBytesAreReadWithTheCodePageOfTheEnvironment)
