@@ -294,6 +294,8 @@ TextList FileMailerManager::Private::headers(const FileMailerSendParams &mail) c
     TextList headers(nullptr, curl_slist_free_all);
     append(headers, "Date: " + date.toLatin1() + " +0000");
     append(headers, "From: " + formatMailAddresses({sender}));
+    if (const QString reply = addressToReplyTo(mail.replyTo); !reply.isEmpty())
+        append(headers, "Reply-To: " + formatMailAddresses({{.address = reply}}));
     append(headers, "To: " + formatMailAddresses(parseMailAddresses(mail.to)));
     if (const auto copies = parseMailAddresses(mail.cc); !copies.isEmpty())
         append(headers, "Cc: " + formatMailAddresses(copies));

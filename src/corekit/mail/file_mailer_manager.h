@@ -19,6 +19,10 @@ struct FileMailerSendParams
 
     QString subject;
     QString to;
+
+    // Whom to answer. Empty: the sender.
+    QString replyTo;
+
     QString body;
 
     // The text for readers that show no HTML.

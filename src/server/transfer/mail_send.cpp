@@ -67,13 +67,21 @@ ArchiveResult attachJob(const JobRun &run, FileMailerSendParams &mail)
     return packed;
 }
 
-bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManager &mailer)
+// Empty when answers go to the address in the preferences.
+QString ownReplyAddress(const JobRun &run)
 {
     const QString reply = run.element().getFieldAsString(XMLKey::REPLYADDRESS, &run.ticket(), &run.log()).trimmed();
+    return reply == XMLValues::DEFAULT ? QString() : reply;
+}
+
+// Mail servers refuse a sender whose address belongs to somebody else, such as the customer who is to be answered. So the
+// element's own address is the sender's only where the preferences name none.
+bool connectTo(const AlertSettings &account, const QString &ownReply, FileMailerManager &mailer)
+{
     return mailer.connectToHost(account.smtpServer, account.smtpUser, account.smtpPassword,
-                                reply.isEmpty() || reply == XMLValues::DEFAULT ? account.replyAddress : reply,
-                                account.mailUserName, account.smtpAuthentication, account.smtpPort,
-                                account.securePasswordVerification, account.secureConnection);
+                                account.replyAddress.isEmpty() ? ownReply : account.replyAddress, account.mailUserName,
+                                account.smtpAuthentication, account.smtpPort, account.securePasswordVerification,
+                                account.secureConnection);
 }
 
 enum class Sending { Done, Failed, LacksSpace };
@@ -105,7 +113,7 @@ Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const J
     if (isSilent)
         mailer.setLoginLimit(SilentSites::shortTry);
     const auto began = SilentSites::Clock::now();
-    isConnected = connectTo(account, run, mailer);
+    isConnected = connectTo(account, mail.replyTo, mailer);
     if (!mailer.isAborted())
         silentSites.noteTry(account.smtpServer, account.smtpPort, began, isConnected);
     if (!isConnected)
@@ -156,8 +164,12 @@ JobResult MailSend::executeJobImpl(JobRun &run)
     const auto bcc = workOut(run, XMLKey::BCCADDRESSES);
     if (!subject || !to || !cc || !bcc)
         return failSending(run);
-    FileMailerSendParams mail{
-        .id = sendingIdOf(run), .subject = *subject, .to = recipientsOf(run, *to), .cc = cc->trimmed(), .bcc = bcc->trimmed()};
+    FileMailerSendParams mail{.id = sendingIdOf(run),
+                              .subject = *subject,
+                              .to = recipientsOf(run, *to),
+                              .replyTo = ownReplyAddress(run),
+                              .cc = cc->trimmed(),
+                              .bcc = bcc->trimmed()};
     if (parseMailAddresses(mail.to).isEmpty()) {
         run.log().log(LogType::Error, u"No destination email addresses for job '%1'"_s, run.jobPath(), LogWeight::Decisive);
         return JobResult::Discard;

@@ -492,8 +492,12 @@ TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
                      {"MailSend/SMTPPort", QString::number(smtp.port)},
                      {"MailSend/SMTPAuth", "Yes"},
                      {"MailSend/SMTPUserName", "anna"},
-                     {"MailSend/SMTPPassword", "secret"}});
-    bench.build("MailSend", {{"ToAddresses", "a@x.example"}, {"MessageFormat", "HTML"}, {"AttachFiles", "Yes"}});
+                     {"MailSend/SMTPPassword", "secret"},
+                     {"MailSend/ReplyEmailAddress", "press@x.example"}});
+    bench.build("MailSend", {{"ToAddresses", "a@x.example"},
+                             {"ReplyAddress", "customer@y.example"},
+                             {"MessageFormat", "HTML"},
+                             {"AttachFiles", "Yes"}});
     writeFile(bench.in() + "/Größe.pdf");
     bench.start();
 
@@ -503,6 +507,8 @@ TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
     MailProblem problem;
     const auto mail = readMail(file, mails.path(), problem);
     ASSERT_TRUE(mail) << problem.text;
+    EXPECT_EQ(mail->data.from, "press@x.example") << "servers refuse mails of others";
+    EXPECT_EQ(mail->data.replyTo, "customer@y.example");
     ASSERT_EQ(mail->files.size(), 1) << "the pictures belong to the text";
     EXPECT_EQ(mail->files.first().name, "Größe.pdf");
     EXPECT_EQ(contentOf(file).count("Content-ID: <tidewell_html_img_"), 6);
