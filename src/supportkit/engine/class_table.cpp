@@ -50,7 +50,7 @@ const ScriptClass classes[] = {
     {"ByteArray"_L1, "Bytes that are no text."_L1, &ScriptByteArray::staticMetaObject, &ScriptByteArray::create, "text or size, encoding?"_L1},
     {"FileStatistics"_L1, "What the content of a file tells about it."_L1, &FileStatistics::staticMetaObject, &FileStatistics::create, "path"_L1},
 
-    {"Document"_L1, "An XML document; empty when the file can't be read."_L1, &ScriptDocument::staticMetaObject, &ScriptDocument::create, "path?, formatted?"_L1},
+    {"Document"_L1, "An XML document; empty when the file can't be read."_L1, &ScriptDocument::staticMetaObject, &ScriptDocument::create, "path?"_L1},
     {"Element"_L1, "An element of an XML document."_L1, &ScriptXmlElement::staticMetaObject},
     {"Node"_L1, "Any piece of an XML document."_L1, &ScriptNode::staticMetaObject},
     {"Text"_L1, "A text in an XML document."_L1, &ScriptNode::staticMetaObject},

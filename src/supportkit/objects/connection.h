@@ -21,7 +21,8 @@ class Connection : public FrameworkObject
     Q_CLASSINFO("isPropertyValueStatic", "Whether the property has the same value for every job.")
     Q_CLASSINFO("isPropertyValueActual", "Whether the property applies, given the values of the others.")
     Q_CLASSINFO("isOnHold", "Whether the connection keeps its jobs back.")
-    Q_CLASSINFO("getFileCount", "The number of files and folders at the other end; with nested true also in subfolders.")
+    Q_CLASSINFO("getFileCount",
+                "The number of files and folders at the other end; with nested true that of all files, also in subfolders.")
     Q_CLASSINFO("getByteCount", "The size of all files at the other end.")
     Q_CLASSINFO("allowsSuccess", "Whether it carries results of the level success.")
     Q_CLASSINFO("allowsWarning", "Whether it carries results of the level warning.")

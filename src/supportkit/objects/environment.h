@@ -20,7 +20,7 @@ class Environment : public FrameworkObject
     Q_CLASSINFO("isWindows", "Always false.")
     Q_CLASSINFO("isMac", "Always false.")
     Q_CLASSINFO("supports64bit", "Always true.")
-    Q_CLASSINFO("findRegisteredApplication", "The path of an application that is registered with the system under this name or "
+    Q_CLASSINFO("findRegisteredApplication", "The path of an application that installed-programs.ini records under this name or "
                                              "the other one; empty when there is none.")
     Q_CLASSINFO("findApplicationOnDisk", "The path of a program of this name or the other one; empty when there is none.")
     Q_CLASSINFO("getServerName", "The name of the server.")

@@ -29,7 +29,7 @@ class JobBasic : public FrameworkObject
     Q_CLASSINFO("isFile", "Whether the job is a single file.")
     Q_CLASSINFO("isFolder", "Whether the job is a folder.")
     Q_CLASSINFO("isType", "Whether the job has this extension, in any letter case.")
-    Q_CLASSINFO("getFileCount", "The number of files in the job.")
+    Q_CLASSINFO("getFileCount", "The number of files in the job, hidden ones included.")
     Q_CLASSINFO("getByteCount", "The size of all its files.")
     Q_CLASSINFO("getMacType", "The type that a Macintosh has noted beside the file; else empty.")
     Q_CLASSINFO("getMacCreator", "The application that a Macintosh has noted beside the file; else empty.")

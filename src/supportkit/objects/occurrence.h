@@ -14,7 +14,8 @@ class Occurrence : public FrameworkObject
     Q_CLASSINFO("getFlow", "The name of the flow.")
     Q_CLASSINFO("getElement", "The name of the flow element.")
     Q_CLASSINFO("getTimeStamp", "When it happened.")
-    Q_CLASSINFO("getOrigin", "Where the job came from, for a job that entered the system.")
+    Q_CLASSINFO("getOrigin", "Where the job came from: its address on an FTP server, the sender of its mail, or what a remote "
+                             "user's program has named; else empty.")
 public:
     Occurrence(std::shared_ptr<BaseFrameworkEnvironment> environment, const ZECore::OccurrenceFullInfo &info);
 

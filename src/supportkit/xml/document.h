@@ -15,7 +15,8 @@ class ScriptDocument : public ScriptNode
 public:
     ScriptDocument(std::shared_ptr<BaseFrameworkEnvironment> environment, const ZECore::SDocument &document);
 
-    // The constructor for scripts; it optionally takes a path, and whether to save the document indented.
+    // The constructor for scripts; it optionally takes a path. A second argument asks for indented text, which a document always
+    // gives.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
                                                    const QVariantList &arguments);
 
