@@ -71,6 +71,16 @@ QList<Page> readPages(const QDir &docs)
     return pages;
 }
 
+// A link to one of the developers' pages would lead nowhere.
+void checkLinks(const QList<Page> &pages)
+{
+    static const QRegularExpression link(uR"(\]\(([\w-]+)\.md)"_s);
+    for (const Page &page : pages)
+        for (const QRegularExpressionMatch &match : link.globalMatch(page.markdown))
+            if (std::ranges::find(pages, match.captured(1), &Page::name) == pages.end())
+                qFatal("The help has no page %s, to which %s leads", qPrintable(match.captured(1)), qPrintable(page.name));
+}
+
 // The anchor that links in Markdown use for a heading.
 QString anchorOf(const QString &heading)
 {
@@ -151,6 +161,7 @@ int main(int argc, char **argv)
     const QDir docs(arguments[1]);
     const QDir output(arguments[3]);
     const QList<Page> pages = readPages(docs);
+    checkLinks(pages);
     writeOrDie(output.filePath(u"help.css"_s), readOrDie(arguments[2]));
     for (const QString &picture : docs.entryList({u"*.png"_s}, QDir::Files))
         writeOrDie(output.filePath(picture), readOrDie(docs.filePath(picture)));
