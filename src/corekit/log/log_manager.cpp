@@ -1,5 +1,6 @@
 #include "corekit/log/log_manager.h"
 
+#include "corekit/base/clock_watch.h"
 #include "corekit/base/time_text.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/log/log_database.h"
@@ -120,6 +121,9 @@ void LogManager::Private::addStay(LogDatabase::Stay stay)
     if (!hasDatabase || stay.key.isEmpty() || !stay.entered.isValid())
         return;
     stay.left = QDateTime::currentDateTime();
+    // Otherwise one job adds half a century.
+    if (isFromUnsetClock(stay.entered))
+        stay.entered = stay.left;
     const std::lock_guard lock(queueMutex);
     if (queue.stays.size() < mostQueued)
         queue.stays.append(stay);

@@ -241,8 +241,9 @@ TEST_F(LogManagerTest, RunningJobsShowTheirProgress)
 TEST_F(LogManagerTest, StatisticsSumUpHowLongJobsStay)
 {
     const QDateTime entered = QDateTime::currentDateTime().addSecs(-60);
-    log.addFolderStatItem("In", entered);
-    log.addFolderStatItem("In", entered);
+    const QDateTime beforeClockWasSet(QDate(1970, 1, 1), QTime(0, 5));
+    for (const QDateTime &time : {entered, entered, beforeClockWasSet})
+        log.addFolderStatItem("In", time);
     log.addJobStateItem("Approved", entered);
     log.getLogInfo(LogManager::Info::Count, {});
     SqliteFile file;
@@ -250,7 +251,7 @@ TEST_F(LogManagerTest, StatisticsSumUpHowLongJobsStay)
     QVariantList folder;
     file.exec("SELECT count, totaltime FROM folderstat WHERE folder='In'", {}, [&](const QVariantList &row) { folder = row; });
     ASSERT_EQ(folder.size(), 2);
-    EXPECT_EQ(folder[0], 2);
+    EXPECT_EQ(folder[0], 3);
     EXPECT_NEAR(folder[1].toDouble(), 120, 5);
 }
 
