@@ -38,7 +38,7 @@ bool flag(SettingsValues &values, const QString &value)
     return value == u"Yes" || value == u"No";
 }
 
-constexpr int largest = 100'000'000; // No clock overflows with this many minutes.
+constexpr int largest = 35'000'000; // Minutes that still fit into an int as seconds.
 
 template<auto which, int lowest = 0>
 bool number(SettingsValues &values, const QString &value)
