@@ -102,7 +102,7 @@ QFuture<void> PluginChecks::checkFlow()
         if (!isDue(object))
             continue;
         const auto isChecked = co_await checkObject(view, object.getId());
-        if (isChecked != Reply::Yes)
+        if (isChecked != Reply::Yes || !view) // Another designer may have removed the flow since the answer.
             break;
     }
     m_isChecking = false;

@@ -357,6 +357,30 @@ TEST(Workspace, WarnsOfValuesThatAScriptRefuses)
     EXPECT_TRUE(refusedAre({}));
 }
 
+TEST(Workspace, AFlowMayGoWhileItsScriptsAreAsked)
+{
+    Running designer;
+    designer.core().workspace().catalogue.addServerDeclarations(
+        u"<FlowElements><Group Name='Scripting'><Object Name='Script'><ObjectId>ScriptElement</ObjectId></Object></Group></FlowElements>"_s);
+    designer.server.refuse(u"IsPropertyValid"_s);
+    const QPointer<FlowView> flow = designer.flow();
+    FlowEdit edit(*flow, u"Two scripts"_s);
+    for (const int x : {400, 600}) {
+        ZECore::FlowObjectField field = placeElement(edit.flow(), u"ScriptElement"_s, {x, 100}).createField(u"Copies"_s);
+        field.setProperty(u"Validation"_s, u"Custom"_s);
+        field.setValue(u"-1"_s);
+    }
+    edit.commit();
+    // Another designer removes it just when the first script has answered.
+    FlowManager &flows = designer.core().workspace().flows;
+    QObject::connect(flow, &FlowView::flowChanged, &flows, [&flows, flow] {
+        if (!flow->validator().fieldMessages.isEmpty())
+            QMetaObject::invokeMethod(&flows, [&flows, id = flow->flowId()] { flows.forget({id}); }, Qt::QueuedConnection);
+    });
+    EXPECT_TRUE(waitFor([&] { return !flow; }));
+    QCoreApplication::processEvents();
+}
+
 TEST(Workspace, TheElementSearchWorksByKeys)
 {
     Running designer;
