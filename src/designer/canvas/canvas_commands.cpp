@@ -227,7 +227,7 @@ QFuture<void> CanvasCommands::editField(QString id, QString field, QString edito
         window = QApplication::activeWindow();
     const QFuture<GuiLib::EditedValue> editing = GuiLib::runPropertyEditor(*window, GuiLib::editorRequest(*property, editor));
     const auto edited = co_await editing;
-    if (edited && m_view.selectedIds() == QStringList(id))
+    if (edited)
         property->enter(*edited);
 }
 

@@ -104,6 +104,13 @@ bool isAscii(const QString &text)
     return std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() <= lastAsciiLetter; });
 }
 
+// An editor can be open for long. Its text is shown, so that it can be copied and entered again.
+void tellOfLateEdit(const IProperty &property, const QString &text, const QStringList &advice = {})
+{
+    const QString name = GuiLib::translateWithContext("PropertyTagName", property.name());
+    GuiLib::tell(FlowView::tr("Value not changed"), text.arg(name), advice + property.summary().split(u'\n'));
+}
+
 } // namespace
 
 std::unique_ptr<PropertyCollection> FlowView::properties()
@@ -125,8 +132,16 @@ std::unique_ptr<PropertyCollection> FlowView::properties()
         trees.push_back(createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>()));
     std::unique_ptr<PropertyCollection> tree =
         m_selected.size() > 1 ? commonProperties(std::move(trees)) : std::move(trees.front());
-    connect(tree.get(), &PropertyCollection::propertyChanged, this,
-            [this, ids = m_selected](const IProperty *property) { applyProperty(ids, *property); });
+    // Another designer may remove the objects, or the whole flow, while an editor is open.
+    connect(tree.get(), &PropertyCollection::propertyChanged, tree.get(),
+            [view = QPointer(this), ids = m_selected](const IProperty *property) {
+                QStringList left = ids;
+                left.removeIf([&view](const QString &id) { return !view || view->flow()->getFlowObject(id).isNull(); });
+                if (view && left.isEmpty() == ids.isEmpty())
+                    view->applyProperty(left, *property);
+                else
+                    tellOfLateEdit(*property, tr("'%1' can't be entered any more, because what it belongs to has been removed."));
+            });
     return tree;
 }
 
@@ -134,12 +149,9 @@ void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
 {
     const QString tag = property.tag();
     const QString value = property.value();
-    // An editor can be open for long. Its text is shown, so that it can be copied and entered again.
-    if (!isEditable()) {
-        const QString name = GuiLib::translateWithContext("PropertyTagName", property.name());
-        const QString why = tr("'%1' keeps its old value, because the flow cannot be changed now.").arg(name);
-        return GuiLib::tell(tr("Value not changed"), why, QStringList(whyNotEditable()) + property.summary().split(u'\n'));
-    }
+    if (!isEditable())
+        return tellOfLateEdit(property, tr("'%1' keeps its old value, because the flow cannot be changed now."),
+                              QStringList(whyNotEditable()));
     if (ids.isEmpty() && tag == XMLKey::NAME)
         return emit nameEntered(value);
     if (ids.isEmpty())

@@ -474,18 +474,29 @@ TEST(Properties, ARunningFlowIsOnlyShown)
 
 TEST(Properties, AnEditThatComesTooLateIsNotLostInSilence)
 {
-    Pane pane;
-    pane.select({u"In"_s});
-    pane.chooseEditor(u"JobState"_s, u"sltextwithvar"_s);
-    pane.inDialog<QPlainTextEdit>(u"text"_s)->setPlainText(u"a long text"_s);
-    pane.view.setState(ZECore::FlowState::Running); // another designer has activated it
-    pane.pressOk();
-    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "");
-    auto *button = pane.inDialog<QPushButton>({});
-    ASSERT_TRUE(button);
-    EXPECT_TRUE(qobject_cast<QMessageBox *>(button->window())->informativeText().contains("a long text"_L1));
-    button->click();
-    settle();
+    // What another designer does while the editor is open.
+    const std::function<void(Pane &)> changes[] = {
+        [](Pane &pane) { pane.view.setState(ZECore::FlowState::Running); },
+        [](Pane &pane) {
+            const std::shared_ptr<ZECore::Flow> rest = pane.view.flow()->clone();
+            rest->removeFlowObject(pane.find(u"In"_s).getId());
+            pane.view.replaceFlow(rest->freeze());
+        },
+    };
+    for (const auto &change : changes) {
+        Pane pane;
+        pane.select({u"In"_s});
+        pane.chooseEditor(u"JobState"_s, u"sltextwithvar"_s);
+        pane.inDialog<QPlainTextEdit>(u"text"_s)->setPlainText(u"a long text"_s);
+        change(pane);
+        pane.pressOk();
+        EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "");
+        auto *button = pane.inDialog<QPushButton>({});
+        ASSERT_TRUE(button);
+        EXPECT_TRUE(qobject_cast<QMessageBox *>(button->window())->informativeText().contains("a long text"_L1));
+        button->click();
+        settle();
+    }
 }
 
 TEST(Properties, TheToolTipOfAPdfPresetNamesItAsItsApplicationDoes)
