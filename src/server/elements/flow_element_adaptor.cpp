@@ -287,6 +287,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
     FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);
     tick.tickFolder = tickFolder;
     const Call call = std::make_shared<BaseFrameworkEnvironment>(std::move(tick));
+    // A persistent script may fail before it has a root object, and what it has made by then is kept for the element.
+    call->setElement(element);
     const std::shared_ptr<void> limitedUse = limitUse(std::move(use), *call->call().timeout);
     const Running running(*this, timer, call);
     const InHand inHand(key);

@@ -99,7 +99,7 @@ public:
     void addProcess(const ProcessRef &process);
     CallJobs &jobs() { return m_jobs; }
 
-    // Called by the root object of the call.
+    // Called by the root object of the call, or before there is one.
     void setElement(const ZECore::FlowObject &element) { m_element = element; }
 
     const ZECore::FlowObject &element() const { return m_element; }

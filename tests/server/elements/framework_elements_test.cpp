@@ -9,6 +9,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/element_problems.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "scripthost/evaluators.h"
@@ -315,6 +316,21 @@ TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
     const auto isAbort = [](const LogRecord &record) { return record.operation == "Job execution was aborted"; };
     EXPECT_EQ(std::ranges::count_if(logs.getLogRecords({}, allRecords), isAbort), 3);
     logs.closeDatabase();
+}
+
+TEST_F(FrameworkElements, WhatAPersistentOneFetchesBeforeItFailsToBeginIsKept)
+{
+    const QString element = addFlow();
+    ProblemJobManager::instance().setProblemFilesFolder(parts.settings.values()->problemFiles);
+    FlowElementAdaptor adaptor(scripted("function initializeProcessing(e) {"
+                                        "File.write(e.createPathWithName('prices.txt'), 'dear'); throw 'no prices'; }"
+                                        "function timerFired(s) {}",
+                                        "<ExecutionMode>Persistent</ExecutionMode>"),
+                               parts.settings);
+    adaptor.runTimerFired(parts.flows.getFlow("1"), element);
+    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(problems.first().elementId, element);
 }
 
 TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
