@@ -24,7 +24,8 @@ export default function (session, global, classes, handleName) {
             let block = file[blockOfFile];
             if (!block || block.at >= block.text.length) {
                 const text = session.readLines(file);
-                file[blockOfFile] = block = { text, at: 0, lineEnd: text.includes("\n") ? "\n" : "\r" };
+                const lineEnd = block?.lineEnd ?? (text.includes("\n") ? "\n" : "\r");
+                file[blockOfFile] = block = { text, at: 0, lineEnd };
             }
             if (block.text === "")
                 return null;

@@ -87,6 +87,12 @@ TEST_F(ScriptClasses, WorkTogether)
                "Set list = CreateObject(\"File\", path)\nlist.open \"r\"\n"
                "test = Join(Array(list.readLine, list.readLine, LCase(IsNull(list.readLine))), \",\")",
                "a,b,true");
+    // JavaScript gets the lines in blocks, and the last one has no line end.
+    expectBoth("const path = job.createPathWithName('list'); File.write(path, 'a'.repeat(1e5) + '\\nb\\rc');\n"
+               "const file = new File(path); file.open('r'); file.readLine(); return file.readLine().length",
+               "path = job.createPathWithName(\"list\")\nFile.write path, String(100000, \"a\") & vbLf & \"b\" & vbCr & \"c\"\n"
+               "Set list = CreateObject(\"File\", path)\nlist.open \"r\"\nlist.readLine\ntest = Len(list.readLine)",
+               "3");
     expectBoth("const folder = job.createPathWithName('list', true); File.write(folder + '/u\\u0308.pdf', '');\n"
                "return new Dir(folder).entryList('\\u00fc.*').length",
                "folder = job.createPathWithName(\"list\", True)\nFile.write folder & \"/u\" & ChrW(&H308) & \".pdf\", \"\"\n"
