@@ -14,53 +14,24 @@ namespace Helmfern {
 
 namespace {
 
-// How typical the character is that a byte from 0x80 up stands for in Western European text: 4 small letters, 3 capital
-// letters, 2 common signs, 1 other signs, 0 unassigned. Sixteen bytes a line.
-constexpr char windowsWeights[] = "2011111112313030"
-                                  "0111111112314033"
-                                  "0122121112111021"
-                                  "1111111111111112"
-                                  "3333333333333333"
-                                  "3333333133333314"
-                                  "4444444444444444"
-                                  "4444444144444414";
-constexpr char appleRomanWeights[] = "3333333444444444"
-                                     "4444444444444444"
-                                     "1122111422211133"
-                                     "1111211111111144"
-                                     "2111111111033334"
-                                     "1111111143121111"
-                                     "1111233333333333"
-                                     "0333311111111111";
-static_assert(sizeof windowsWeights == 129 && sizeof appleRomanWeights == 129);
-
 constexpr char utf8Mark[] = "\xEF\xBB\xBF";
 constexpr char japaneseCodePage[] = "windows-31j";
 constexpr char westernCodePage[] = "windows-1252";
 
-bool isBeyondAscii(char c)
-{
-    return uchar(c) >= 0x80;
-}
-
-// The beginning of a long text tells enough. It counts from the word with the first byte that tells anything.
+// The beginning of a long text tells enough. It counts from the letter before the first byte that tells anything.
 QByteArray tellingPartOf(const QByteArray &bytes)
 {
     constexpr qsizetype enough = 1'000'000;
-    constexpr qsizetype longestBeginning = 10;
-    const qsizetype first = std::ranges::find_if(bytes, isBeyondAscii) - bytes.begin();
-    return bytes.mid(std::max<qsizetype>(0, first - longestBeginning), enough);
+    const auto first = std::ranges::find_if(bytes, [](char c) { return uchar(c) >= 0x80; });
+    return bytes.mid(first - bytes.begin() - 1, enough);
 }
 
-// Signs that Windows programs write are letters of a Mac: "don’t" would be "donít". Where they stand as signs, they tell nothing.
-// An apostrophe does so also within words such as "don’t", "l’affiche" and "qu’il".
-const QRegularExpression &signsOfWindows()
+int countMatches(const QRegularExpression &expression, const QString &text)
 {
-    static const QRegularExpression signs(
-        uR"(\x{A0}|(?<!\p{L})[€•–—](?!\p{L})|(?<=\p{Ll})[–—](?=\p{Lu})|(?<!\p{L})[„‘“]|[…“”’™](?!\p{L})|)"
-        uR"((?i:’(?=(?:[tsdm]|re|ve|ll)(?!\p{L}))|)"
-        uR"((?:(?<=(?<!\p{L})[cdjlmnst])|(?<=qu)|(?<=aujourd))’(?=[aeiouyhàâéèêîôœù])))"_s);
-    return signs;
+    int count = 0;
+    for (auto matches = expression.globalMatch(text); matches.hasNext(); matches.next())
+        ++count;
+    return count;
 }
 
 // A lone byte at the end may be the start of a character that was cut off, or an accented letter in a code page. It
@@ -125,23 +96,19 @@ bool Encode::isValidUtf8(const QByteArray &bytes)
     return isValidForCodec("UTF-8", bytes);
 }
 
+// The bytes of a Mac's accented letters are signs and rare letters in Windows. Only those count that stand where no text of
+// Windows has these, so that it is not taken for one of a Mac.
 bool Encode::looksLikeAppleRoman(const QByteArray &bytes)
 {
-    // The "ä", "å", "é" and "ü" of a Mac are capitals in Windows, which don't stand within a word: "MŸller".
-    static const QRegularExpression lettersOfMac(u"(?<=\\p{Ll})[ŠŒŽŸ]|(?<=\\p{Lu})[ŠŒŽŸ](?=\\p{Ll})"_s);
-    constexpr int oddness = 2;
-    QByteArray sample = tellingPartOf(bytes);
-    const QString asWindows = decodeWith(westernCodePage, sample); // One letter for each byte.
-    for (const QRegularExpressionMatch &sign : signsOfWindows().globalMatch(asWindows))
-        sample[sign.capturedStart()] = ' ';
-    int score = 0;
-    for (auto letters = lettersOfMac.globalMatch(asWindows); letters.hasNext(); letters.next())
-        score += oddness;
-    for (const char c : std::as_const(sample)) {
-        if (isBeyondAscii(c))
-            score += appleRomanWeights[uchar(c) - 0x80] - windowsWeights[uchar(c) - 0x80];
-    }
-    return score >= 2;
+    static const QRegularExpression lettersOfMac(u"[Åçèêù]"                                  // Windows has no character there.
+                                                 "|(?<=[A-Za-zäéöü])[àáâäãåéòüßæø](?![A-Z])" // "MŸller", "gro§"
+                                                 "|(?<=[A-Za-z])[îïôõ’](?=[a-z])"            // "h™tel", "donÕt"
+                                                 "|[ÄÉÜ](?=[a-z])"                           // "†bersicht"
+                                                 "|(?:ón|ñ[ao]s?)(?![a-z])"_s);              // "edici—n", "dise–o"
+    static const QRegularExpression lettersOfWindows(u"(?<=[A-Za-z])[ß-ÿ]"_s);
+    const QByteArray sample = tellingPartOf(bytes);
+    return countMatches(lettersOfMac, decodeAppleRoman(sample)) >
+           countMatches(lettersOfWindows, decodeWith(westernCodePage, sample));
 }
 
 bool Encode::isValidForCodec(const QByteArray &codec, const QByteArray &bytes)
