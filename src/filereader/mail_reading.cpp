@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QHash>
 #include <QMimeDatabase>
+#include <QRegularExpression>
 #include <QSet>
 
 #include <fcntl.h>
@@ -121,14 +122,67 @@ void leaveOutCompanions(QList<MailFile> &files)
     files.removeIf([&](const MailFile &file) { return companions.contains(file.path); });
 }
 
+// Some web forms end the headers with a line of blanks, and others leave out the empty line in front of base64. The library then
+// takes the content for headers, and drops it.
+QByteArray withEmptyLinesBelowHeaders(const QByteArray &mail)
+{
+    static const QRegularExpression base64(u"^[A-Za-z0-9+/]{40,}=*\\s*$"_s);
+    enum { Headers, HeadersOfBase64, Content } place = Headers;
+    QByteArray result;
+    for (qsizetype start = 0, end = 0; start < mail.size(); start = end) {
+        end = mail.indexOf('\n', start) + 1;
+        if (end == 0)
+            end = mail.size();
+        const QByteArray line = mail.sliced(start, end - start);
+        const bool isBlank = place != Content && line.trimmed().isEmpty();
+        const bool isContent = place == HeadersOfBase64 && base64.match(QString::fromLatin1(line)).hasMatch();
+        if (isBlank || isContent) {
+            result += "\r\n";
+            place = Content;
+        }
+        if (!isBlank)
+            result += line;
+        if (line.startsWith("--")) // It may be a boundary.
+            place = Headers;
+        else if (place == Headers && line.toLower().startsWith("content-transfer-encoding: base64"))
+            place = HeadersOfBase64;
+    }
+    return result;
+}
+
+// Set when the library drops a line because it is no header.
+bool hasDroppedLines = false;
+
+void noteDroppedLine(gint64, GMimeParserWarning problem, const char *, void *)
+{
+    hasDroppedLines = hasDroppedLines || problem == GMIME_CRIT_INVALID_HEADER_NAME;
+}
+
+Owned<GMimeMessage> parseMessage(GMimeStream *stream)
+{
+    static GMimeParserOptions *const options = g_mime_parser_options_new(); // The message may go on using them.
+    g_mime_parser_options_set_warning_callback(options, noteDroppedLine, nullptr);
+    const Owned<GMimeParser> parser(g_mime_parser_new_with_stream(stream));
+    return Owned<GMimeMessage>(g_mime_parser_construct_message(parser.get(), options));
+}
+
 Owned<GMimeMessage> readMessage(const QString &path)
 {
     g_mime_init();
     const Owned<GMimeStream> stream(g_mime_stream_fs_open(QFile::encodeName(path), O_RDONLY, 0, nullptr));
     if (!stream)
         return nullptr;
-    const Owned<GMimeParser> parser(g_mime_parser_new_with_stream(stream.get()));
-    return Owned<GMimeMessage>(g_mime_parser_construct_message(parser.get(), nullptr));
+    Owned<GMimeMessage> message = parseMessage(stream.get());
+    constexpr qint64 largestCorrected = 100'000'000; // It takes several times as much memory.
+    QFile file(path);
+    if (!hasDroppedLines || file.size() > largestCorrected || !file.open(QIODevice::ReadOnly))
+        return message;
+    QByteArray mail = file.readAll();
+    if (mail.contains("\r\r\n\r\r\n")) // Some servers add a carriage return to each line end, although it has one.
+        mail.replace("\r\r\n", "\r\n");
+    const QByteArray corrected = withEmptyLinesBelowHeaders(mail);
+    const Owned<GMimeStream> copy(g_mime_stream_mem_new_with_buffer(corrected, size_t(corrected.size())));
+    return parseMessage(copy.get());
 }
 
 // The headers about the content belong to the outermost part. A file that was only packed for a mail has no others.

@@ -232,6 +232,18 @@ TEST_F(MailReader, FilesComeWhole)
     const auto neverSent = read(part("application/pdf", "aGVsbG8h\n", base64));
     ASSERT_TRUE(neverSent && neverSent->files.size() == 1) << m_problem.text;
     EXPECT_EQ(contentOf(neverSent->files[0].path), "hello!");
+
+    const QByteArray form = "Subject: Job\n" + together("mixed", {plain("Hello"), part("application/pdf", "aGVsbG8h\n", base64)});
+    for (const QByteArray &lineEnd : {QByteArray("\r\r\n"), QByteArray(" \n")}) {
+        const auto odd = read(QByteArray(form).replace("\n", lineEnd));
+        ASSERT_TRUE(odd && odd->files.size() == 1) << m_problem.text;
+        EXPECT_EQ(odd->data.text.trimmed(), "Hello");
+        EXPECT_EQ(contentOf(odd->files[0].path), "hello!") << "no line is empty below the headers";
+    }
+    const QByteArray code = QByteArray(60, 'x').toBase64() + '\n';
+    const auto joined = read("Subject: Job\n" + part("application/pdf", code, base64).replace("\n\n", "\n"));
+    ASSERT_TRUE(joined && joined->files.size() == 1) << m_problem.text;
+    EXPECT_EQ(contentOf(joined->files[0].path), QByteArray(60, 'x')) << "nothing parts it from the headers";
 }
 
 TEST_F(MailReader, TellsWhomToAnswer)
