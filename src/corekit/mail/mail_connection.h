@@ -22,7 +22,13 @@ public:
     static constexpr qint64 anyBytes = std::numeric_limits<qint64>::max();
 
     explicit MailConnection(MailProtocol protocol) : m_session(protocol) {}
+
+    // Without a login, the caller has to log in.
     bool open(const MailboxLogin &, std::stop_token);
+
+    // True when the login was refused, but perhaps only for its mechanism.
+    bool mayTakeReadablePassword() const { return m_session.mayTakeReadablePassword(); }
+
     void close();
     bool isOpen() const { return m_isConnected; }
 

@@ -40,7 +40,7 @@ struct LoginMechanism
 {
     const char *curlName;
     const char *name;
-    bool isOnlyForPop = false;
+    std::optional<MailProtocol> onlyFor;
     bool needsTls = false;
 };
 
@@ -49,8 +49,9 @@ constexpr LoginMechanism loginMechanisms[] = {
     {"NTLM", "NTLM"},
     {"DIGEST-MD5", "SASL DIGEST-MD5"},
     {"CRAM-MD5", "CRAM-MD5"},
-    {.curlName = "+APOP", .name = "APOP", .isOnlyForPop = true},
+    {.curlName = "+APOP", .name = "APOP", .onlyFor = MailProtocol::Pop3},
     {.curlName = "PLAIN", .name = "SASL Plain", .needsTls = true},
+    {.curlName = "LOGIN", .name = "SASL Login", .onlyFor = MailProtocol::Smtp, .needsTls = true},
 };
 
 const ProtocolInfo &infoOf(MailProtocol protocol)
@@ -147,12 +148,42 @@ void MailSession::setLogin(const QString &user, const QString &password, bool is
 bool MailSession::logIn(const Request &request)
 {
     m_mechanism.clear();
-    if (!m_isPasswordSecured || m_user.isEmpty())
-        return perform(request);
+    m_offersSecuredPassword = false;
+    if (m_isPasswordSecured && !m_user.isEmpty())
+        return logInSecurely(request);
+    return perform(request) || logInReadably(request);
+}
+
+// Without a word of the server, libcurl has found no mechanism that both know.
+bool MailSession::mayTakeReadablePassword() const
+{
+    return m_result == CURLE_LOGIN_DENIED && (m_offersSecuredPassword || m_refusal.isEmpty());
+}
+
+// Many servers offer mechanisms for which they would have to know the passwords, and only know hashes of them. libcurl prefers
+// these, and tries no other.
+bool MailSession::logInReadably(const Request &request)
+{
+    if (!mayTakeReadablePassword())
+        return false;
+    const QString reason = m_error;
+    for (const char *mechanism : {"PLAIN", "LOGIN"}) {
+        m_mechanism = mechanism;
+        if (perform(request))
+            return true;
+        if (!m_refusal.isEmpty()) // Otherwise the server doesn't offer this one.
+            return false;
+        m_error = reason;
+    }
+    return false;
+}
+
+bool MailSession::logInSecurely(const Request &request)
+{
     const char *place = infoOf(m_protocol).loginPlace;
     QStringList errors;
     for (const LoginMechanism &mechanism : loginMechanisms) {
-        if ((mechanism.isOnlyForPop && m_protocol != MailProtocol::Pop3) || (mechanism.needsTls && !m_isSecure))
+        if (mechanism.onlyFor.value_or(m_protocol) != m_protocol || (mechanism.needsTls && !m_isSecure))
             continue;
         m_mechanism = mechanism.curlName;
         const QString label = QLatin1StringView(mechanism.name) + " authentication"_L1;
@@ -257,6 +288,8 @@ size_t MailSession::takeReply(char *buffer, size_t size, size_t count, void *sel
     auto &session = *static_cast<MailSession *>(self);
     if (isRefusalByMailServer(line)) // After a refusal libcurl still says goodbye.
         session.m_refusal = line;
+    const bool offersApop = line.startsWith("+OK") && line.contains('<');
+    session.m_offersSecuredPassword |= offersApop || line.contains("-MD5") || line.contains("NTLM");
     session.expectAnswer(line);
     return size * count;
 }

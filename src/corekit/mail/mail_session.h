@@ -31,8 +31,12 @@ public:
     // A secured password is never sent in readable form without TLS.
     void setLogin(const QString &user, const QString &password, bool isPasswordSecured);
 
-    // Connects and logs in, trying the login mechanisms in turn. Each attempt and a refused certificate leave debug records.
+    // Connects and logs in, trying the login mechanisms in turn. Each attempt to secure the password and a refused certificate
+    // leave debug records.
     bool logIn(const Request &);
+
+    // True when the last login was refused, but perhaps only for its mechanism.
+    bool mayTakeReadablePassword() const;
 
     // Runs another request with the mechanism that worked.
     bool perform(const Request &);
@@ -47,6 +51,8 @@ public:
     bool isAborted() const { return m_aborted; }
 
 private:
+    bool logInSecurely(const Request &);
+    bool logInReadably(const Request &);
     void cutIfSilent() const;
     CURLcode run(const Request &);
     void expectAnswer(const QByteArray &lastReply);
@@ -69,6 +75,9 @@ private:
     bool m_isPasswordSecured = false;
     CURLcode m_result = CURLE_OK;
     QString m_error;
+
+    // True when the server has offered a mechanism that doesn't send the password itself.
+    bool m_offersSecuredPassword = false;
 
     // The last refusal in the last request.
     QByteArray m_refusal;

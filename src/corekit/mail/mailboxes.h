@@ -67,6 +67,7 @@ public:
     bool disconnectFromHost() override;
 
 private:
+    bool logIn(std::stop_token);
     bool command(const QByteArray &text, QByteArray *answer = nullptr);
     bool readText(QIODevice &into);
     QByteArray makeId(int message);

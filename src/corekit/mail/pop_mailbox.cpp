@@ -37,6 +37,21 @@ bool PopMailbox::readText(QIODevice &into)
     return fail(m_connection.lastError());
 }
 
+// Some servers greet as if they knew APOP, and don't. libcurl then tries nothing else.
+bool PopMailbox::logIn(std::stop_token stop)
+{
+    if (m_connection.open(m_account, stop))
+        return true;
+    fail(m_connection.lastError());
+    if (!m_connection.mayTakeReadablePassword() || m_account.securePasswordVerification)
+        return false;
+    MailboxLogin nobody = m_account;
+    nobody.login.clear();
+    const auto inOneLine = [](const QString &text) { return text.toUtf8().replace('\r', "").replace('\n', ""); };
+    return m_connection.open(nobody, stop) && command("USER " + inOneLine(m_account.login)) &&
+           command("PASS " + inOneLine(m_account.password));
+}
+
 bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
 {
     disconnectFromHost();
@@ -46,9 +61,7 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     m_namesakes.clear();
     QByteArray status;
     QByteArray list;
-    if (!m_connection.open(login, stop))
-        return fail(m_connection.lastError());
-    if (!command("STAT", &status))
+    if (!logIn(stop) || !command("STAT", &status))
         return false;
     m_messages = status.split(' ').value(1).toInt();
     if (m_messages > mostMessagesListed)

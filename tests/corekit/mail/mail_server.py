@@ -1,6 +1,7 @@
-"""A small mail server on loopback for the tests: mail_server.py smtp|pop3|imap FOLDER [plain]
+"""A small mail server on loopback for the tests: mail_server.py smtp|pop3|imap FOLDER [plain|hashed]
 
-"anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. SMTP writes each message with
+"anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. With "hashed" it takes only these, but
+offers CRAM-MD5, too, and greets as if it knew APOP. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
 has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
@@ -18,7 +19,8 @@ import time
 
 PROTOCOL, FOLDER = sys.argv[1], sys.argv[2]
 SAVING = threading.Lock()
-PLAIN = "plain" in sys.argv[3:]
+HASHED = "hashed" in sys.argv[3:]
+PLAIN = HASHED or "plain" in sys.argv[3:]
 CHALLENGE = b"<1.2@test>"
 LONGEST_COMMAND = 3000
 LARGEST_MAIL = 50_000_000
@@ -63,7 +65,7 @@ class Session(socketserver.StreamRequestHandler):
         return mechanism == b"PLAIN" and PLAIN and self.plain(prompt, initial)
 
     def mechanisms(self):
-        return "PLAIN" if PLAIN else "CRAM-MD5"
+        return "CRAM-MD5 PLAIN" if HASHED else "PLAIN" if PLAIN else "CRAM-MD5"
 
     def smtp(self):
         self.reply("220 ready")
@@ -117,14 +119,18 @@ class Session(socketserver.StreamRequestHandler):
             os.remove(os.path.join(FOLDER, name))
 
     def pop3(self):
-        self.reply("+OK ready")
+        self.reply("+OK <1.2@test>" if HASHED else "+OK ready")
         messages, deleted = self.messages(), []
         while True:
             words = self.line().split(b" ")
             command = words[0].upper()
             number = int(words[1]) - 1 if command in (b"RETR", b"DELE", b"TOP") else 0
             if command == b"CAPA":
-                self.reply("+OK\r\nSASL " + self.mechanisms() + "\r\nUIDL\r\n.")
+                self.reply("+OK\r\n" + ("USER" if HASHED else "SASL " + self.mechanisms()) + "\r\nUIDL\r\n.")
+            elif command == b"USER" and HASHED:
+                self.reply("+OK")
+            elif command == b"PASS":
+                self.reply("+OK" if words[1] == b"secret" else "-ERR wrong login")
             elif command == b"AUTH":
                 self.reply("+OK in" if self.sasl(words[1], b"".join(words[2:]), "+ ") else "-ERR wrong login")
             elif command == b"STAT":
@@ -166,7 +172,7 @@ class Session(socketserver.StreamRequestHandler):
             words = text.split(" ")
             command = " ".join(words[:2]).upper() if words[0].upper() == "UID" else words[0].upper()
             if command == "CAPABILITY":
-                self.reply("* CAPABILITY IMAP4rev1 AUTH=" + self.mechanisms())
+                self.reply("* CAPABILITY IMAP4rev1 AUTH=" + self.mechanisms().replace(" ", " AUTH="))
             elif command == "AUTHENTICATE":
                 if not self.sasl(words[1].encode(), b"", "+ "):
                     self.reply(tag + " NO wrong login")

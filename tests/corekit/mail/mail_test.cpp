@@ -122,6 +122,9 @@ TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
         << "the server offers no encryption";
     EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, false))
         << mailer.getLastError();
+    const TestServer other("mail/mail_server.py", {"smtp", sent.path(), "hashed"});
+    EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, other.port, false, false))
+        << mailer.getLastError();
     mailer.abort();
     EXPECT_FALSE(mailer.send({.to = "a@x"}));
 }
@@ -185,6 +188,17 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
     EXPECT_EQ(contentOf(dir.filePath("b")), second);
     EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();
     EXPECT_EQ(QDir(box.path()).entryList(QDir::Files), QStringList{"2"});
+}
+
+TEST_P(MailboxTest, ALoginThatTheServerOnlySeemsToOfferIsNoObstacle)
+{
+    const QTemporaryDir box;
+    const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path(), "hashed"});
+    const auto mailbox = MailProtocolManager::create(GetParam());
+    MailboxLogin login{.server = serverAt(server), .login = "anna", .password = "secret"};
+    EXPECT_TRUE(mailbox->connectToHost(login, {})) << mailbox->getLastError();
+    login.securePasswordVerification = true;
+    EXPECT_FALSE(mailbox->connectToHost(login, {})) << "the password would be readable";
 }
 
 TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
