@@ -68,6 +68,7 @@ public:
 
 private:
     bool logIn(std::stop_token);
+    bool isWithoutIds();
     bool command(const QByteArray &text, QByteArray *answer = nullptr);
     bool readText(QIODevice &into);
     QByteArray makeId(int message);

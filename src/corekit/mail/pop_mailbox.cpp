@@ -52,6 +52,18 @@ bool PopMailbox::logIn(std::stop_token stop)
            command("PASS " + inOneLine(m_account.password));
 }
 
+// An old server is, and refuses UIDL. Another may only be unable to answer just now: under ids of our own, all messages would
+// then come again.
+bool PopMailbox::isWithoutIds()
+{
+    const QString refusal = m_error;
+    QByteArray abilities;
+    QBuffer buffer(&abilities);
+    buffer.open(QIODevice::WriteOnly);
+    const bool hasIds = command("CAPA") && readText(buffer) && abilities.contains("UIDL");
+    return (!hasIds && m_connection.isReady()) || fail(refusal);
+}
+
 bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
 {
     disconnectFromHost();
@@ -69,7 +81,7 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     QBuffer buffer(&list);
     buffer.open(QIODevice::WriteOnly);
     if (!command("UIDL"))
-        return m_connection.isReady(); // An old server has no ids; makeId() then makes some.
+        return isWithoutIds(); // makeId() then makes some.
     if (!readText(buffer))
         return false;
     if (list.count('\n') > mostMessagesListed)

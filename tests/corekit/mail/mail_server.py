@@ -6,7 +6,7 @@ its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in th
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
 has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
 ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long text. In "slow",
-POP3 needs two seconds to tell a size. Prints its port and serves until its input ends.
+POP3 needs two seconds to tell a size, and in "busy" it refuses to tell the ids. Prints its port and serves until its input ends.
 """
 import base64
 import hmac
@@ -126,7 +126,8 @@ class Session(socketserver.StreamRequestHandler):
             command = words[0].upper()
             number = int(words[1]) - 1 if command in (b"RETR", b"DELE", b"TOP") else 0
             if command == b"CAPA":
-                self.reply("+OK\r\n" + ("USER" if HASHED else "SASL " + self.mechanisms()) + "\r\nUIDL\r\n.")
+                ids = "" if FOLDER.endswith("without ids") else "UIDL\r\n"
+                self.reply("+OK\r\n" + ("USER" if HASHED else "SASL " + self.mechanisms()) + "\r\n" + ids + ".")
             elif command == b"USER" and HASHED:
                 self.reply("+OK")
             elif command == b"PASS":
@@ -144,7 +145,7 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("+OK")
                 self.wfile.write(b"".join((b"." if text.startswith(b".") else b"") + text + b"\r\n" for text in lines))
                 self.reply(".")
-            elif command == b"UIDL" and not FOLDER.endswith("without ids"):
+            elif command == b"UIDL" and not FOLDER.endswith(("without ids", "busy")):
                 ids = ["%d id-%s\r\n" % (i + 1, m[0].removesuffix(" too")) for i, m in enumerate(messages)]
                 self.reply("+OK\r\n" + "".join(ids) * LISTINGS + ".")
             elif command == b"RETR" and WORDY:

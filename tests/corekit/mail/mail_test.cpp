@@ -233,6 +233,18 @@ TEST(ImapMailbox, WhatOthersHaveMarkedStaysWhereOnlyAllCanBeExpunged)
     EXPECT_EQ(QDir(box).entryList(QDir::Files), QStringList{"2 marked"});
 }
 
+TEST(PopMailbox, MessagesGetNoOtherIdsWhenTheServerIsBusy)
+{
+    const QTemporaryDir dir;
+    for (const QString &name : {u"busy"_s, u"without ids"_s}) {
+        writeFile(dir.filePath(name) + "/1", "Subject: one\r\n\r\n");
+        const TestServer server("mail/mail_server.py", {"pop3", dir.filePath(name)});
+        const auto mailbox = MailProtocolManager::create("POP3");
+        const MailboxLogin login{.server = serverAt(server), .login = "anna", .password = "secret"};
+        EXPECT_EQ(mailbox->connectToHost(login, {}), name != "busy") << mailbox->getLastError();
+    }
+}
+
 TEST(PopMailbox, AnAnswerThatComesTooLateIsNotThatToTheNextCommand)
 {
     const QTemporaryDir dir;
