@@ -24,6 +24,10 @@ constexpr int ftpPollMilliseconds = 20;
 constexpr std::chrono::seconds ftpEarlyAttemptSilence(3);
 constexpr int ftpAttempts = 4;
 
+// Otherwise some servers on Windows take our names for text in a code page: "café" becomes "cafÃ©". The asterisk lets others
+// refuse the command.
+constexpr char askForUtf8[] = "*OPTS UTF8 ON";
+
 // A server may refuse each file with as many words as fill the disk with the log.
 constexpr int longestFtpReason = 500;
 
@@ -245,10 +249,9 @@ bool FtpConnection::sendCommands(const QByteArrayList &commands, const IsRepeata
 {
     if (!beginInLoginFolder())
         return false;
-    const FtpCommandList list = makeCommandList(commands);
     prepare(m_handle, urlOf({}));
     curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
-    curl_easy_setopt(m_handle, CURLOPT_QUOTE, list.get());
+    m_commands = commands;
     return perform(isRepeatable);
 }
 
@@ -388,6 +391,7 @@ QByteArray FtpConnection::urlOf(const QString &path) const
 
 void FtpConnection::prepare(CURL *handle, const QByteArray &url)
 {
+    m_commands.clear();
     curl_easy_reset(handle);
     curl_easy_setopt(handle, CURLOPT_URL, url.constData());
     curl_easy_setopt(handle, CURLOPT_PATH_AS_IS, 1L); // Or it would take "./" away.
@@ -419,7 +423,6 @@ void FtpConnection::prepare(CURL *handle, const QByteArray &url)
 std::optional<QByteArray> FtpConnection::receiveListing(const char *command, const QByteArray &url,
                                                         const QByteArrayList &commandsBefore)
 {
-    const FtpCommandList before = makeCommandList(commandsBefore);
     QBuffer lines;
     lines.open(QIODevice::WriteOnly);
     FtpIntake intake{lines, longestListing};
@@ -429,7 +432,7 @@ std::optional<QByteArray> FtpConnection::receiveListing(const char *command, con
     curl_easy_setopt(m_handle, CURLOPT_DEBUGDATA, &intake);
     curl_easy_setopt(m_handle, CURLOPT_WRITEFUNCTION, goOnWithListing);
     curl_easy_setopt(m_handle, CURLOPT_WRITEDATA, &intake);
-    curl_easy_setopt(m_handle, CURLOPT_QUOTE, before.get());
+    m_commands = commandsBefore;
     curl_easy_setopt(m_handle, CURLOPT_CUSTOMREQUEST, command);
     if (perform([&] { return lines.pos() == 0; }))
         return lines.data();
@@ -520,6 +523,9 @@ CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
     const auto mayRepeat = [&] { return !m_options.passive && isRepeatable(); };
     CURLcode result = CURLE_OK;
     for (int attempt = 1; attempt <= ftpAttempts; ++attempt) {
+        const QByteArrayList greeting = mayConnectAnew() ? QByteArrayList{askForUtf8} : QByteArrayList();
+        const FtpCommandList commands = makeCommandList(greeting + m_commands);
+        curl_easy_setopt(m_handle, CURLOPT_QUOTE, commands.get());
         QDeadlineTimer silence(ftpEarlyAttemptSilence);
         QByteArray knownReply;
         result = runFtpRequest(m_multi, m_handle, [&] {
@@ -535,10 +541,19 @@ CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
         dropConnection();
         m_lastReply.clear();
     }
+    m_lastUse = std::chrono::steady_clock::now();
     const char *entryPath = nullptr;
     if (result == CURLE_OK && curl_easy_getinfo(m_handle, CURLINFO_FTP_ENTRY_PATH, &entryPath) == CURLE_OK && entryPath)
         m_loginFolder = u'/' + QString::fromLatin1(entryPath);
     return result;
+}
+
+// libcurl doesn't tell beforehand whether it goes on with the connection that it has. A server closes one that is idle, and
+// hardly one in use.
+bool FtpConnection::mayConnectAnew() const
+{
+    constexpr std::chrono::seconds inUse(1);
+    return m_sockets.isEmpty() || std::chrono::steady_clock::now() - m_lastUse > inUse;
 }
 
 // If the way back fails, the connection is dropped: a relative path must never be read in another folder.

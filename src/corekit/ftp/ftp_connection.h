@@ -130,6 +130,7 @@ private:
     bool perform(const IsRepeatable &);
     bool failWithReply(const QString &reason);
     CURLcode run(const IsRepeatable &);
+    bool mayConnectAnew() const;
     void dropConnection();
     void returnToLoginFolder();
     void reportProgress(qint64 bytesOfFile);
@@ -145,6 +146,10 @@ private:
     // Holds the connection between calls.
     CURLM *m_multi = nullptr;
 
+    // What the present request sends before anything else.
+    QByteArrayList m_commands;
+
+    std::chrono::steady_clock::time_point m_lastUse;
     Options m_options;
     QString m_loginFolder = QStringLiteral("/");
 

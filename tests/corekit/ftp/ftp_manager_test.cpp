@@ -312,6 +312,15 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
     EXPECT_FALSE(Client(other).isFileExists("/flyer.pdf"));
 }
 
+TEST_F(FtpManagerTest, OnWindowsNamesKeepTheirLetters)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path(), "windows"});
+    Client client(server);
+    EXPECT_FALSE(client.isDirExists("breaks off"));
+    ASSERT_TRUE(client.store(diskPath("/etc/hostname"), remoteName("café.pdf"))) << client.getLastError();
+    EXPECT_TRUE(QFile::exists(home + "/café.pdf"));
+}
+
 TEST_F(FtpManagerTest, TellsAMissingFileFromOneThatMayNotBeRenamed)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

@@ -2,11 +2,11 @@
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
-upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
-"full" it has no place for the first login. With "counts" the file "listings" in FOLDER grows by a byte with each listing.
-With "agrees" any folder can be entered, whether it is there or not. With "accounts" everybody but anna sees the folder of his
-name as the root, and can't login while there is a file "closed NAME" in FOLDER. With "raced", somebody at another address connects
-first to a client in active mode.
+upper from lower case in the last part of a path, and reads paths as Latin-1 until it is asked for UTF-8. With "cuts" it lists
+only the first entry of a folder, and says so. With "full" it has no place for the first login. With "counts" the file
+"listings" in FOLDER grows by a byte with each listing. With "agrees" any folder can be entered, whether it is there or not.
+With "accounts" everybody but anna sees the folder of his name as the root, and can't login while there is a file "closed NAME"
+in FOLDER. With "raced", somebody at another address connects first to a client in active mode.
 The folder "without end" is listed again and again, and the one in "long names" gives its files endless paths. Prints its port and
 serves until its input ends.
 """
@@ -53,7 +53,7 @@ class Session(socketserver.StreamRequestHandler):
 
     def converse(self):
         self.folder, self.user, self.logged_in, self.listener, self.peer, self.renamed = b"/home/anna", b"", False, None, None, None
-        self.root = b""
+        self.root, self.reads_utf8 = b"", False
         self.reply("220 ready")
         for line in self.rfile:
             command, _, argument = line.rstrip(b"\r\n").partition(b" ")
@@ -61,7 +61,7 @@ class Session(socketserver.StreamRequestHandler):
             if command == "QUIT":
                 return self.reply("221 bye")
             action = getattr(self, "do_" + command, None)
-            if not action or (OLD and command in ("MLSD", "EPSV")):
+            if not action or (OLD and command in ("MLSD", "EPSV", "OPTS")):
                 self.reply("502 unknown command")
             elif not self.logged_in and command not in ("USER", "PASS"):
                 self.reply("530 log in first")
@@ -69,7 +69,7 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("501 Bad sequence of commands")
             else:
                 try:
-                    action(argument)
+                    action(argument.decode("latin-1").encode() if WINDOWS and not self.reads_utf8 else argument)
                 except OSError as problem:
                     self.reply("550 " + problem.strerror)
 
@@ -102,6 +102,10 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("250 there")
 
     def do_NOOP(self, _):
+        self.reply("200 fine")
+
+    def do_OPTS(self, _):
+        self.reads_utf8 = True
         self.reply("200 fine")
 
     def do_TYPE(self, _):
