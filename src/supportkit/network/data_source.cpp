@@ -2,6 +2,7 @@
 
 #include "supportkit/environment/framework_environment.h"
 
+#include <QLibrary>
 #include <QSqlDriver>
 #include <QSqlError>
 #include <QSqlRecord>
@@ -20,6 +21,22 @@ sqlite3 *sqliteHandle(const QSqlDatabase &database)
     const QVariant handle = database.driver()->handle();
     return handle.isValid() && qstrcmp(handle.typeName(), "sqlite3*") == 0 ? *static_cast<sqlite3 *const *>(handle.data())
                                                                            : nullptr;
+}
+
+// Database servers close connections that are idle, and all when they start again. Qt doesn't notice that; the ODBC driver does
+// with the first statement that fails.
+bool isLost(const QSqlDatabase &database)
+{
+    using GetAttribute = short (*)(void *connection, int attribute, void *value, int size, int *length);
+    constexpr int libraryVersion = 2;
+    constexpr int connectionDead = 1209; // SQL_ATTR_CONNECTION_DEAD
+    static const auto getAttribute =
+        reinterpret_cast<GetAttribute>(QLibrary::resolve(u"odbc"_s, libraryVersion, "SQLGetConnectAttr"));
+    const QVariant handle = database.driver()->handle();
+    const bool isOdbc = handle.isValid() && qstrcmp(handle.typeName(), "void*") == 0;
+    quint32 isDead = 0;
+    return isOdbc && getAttribute &&
+           getAttribute(*static_cast<void *const *>(handle.constData()), connectionDead, &isDead, 0, nullptr) == 0 && isDead;
 }
 
 // While it lives, a statement of an SQLite database fails as soon as the call is to stop.
@@ -78,7 +95,8 @@ bool DataSource::connect(const QString &source, const QString &user, const QStri
 
 bool DataSource::isConnected() const
 {
-    return m_connection->database().isOpen();
+    const QSqlDatabase database = m_connection->database();
+    return database.isOpen() && !isLost(database);
 }
 
 // Statements
