@@ -232,6 +232,7 @@ CURLcode MailSession::run(const Request &request)
     }
     if (!m_mechanism.isEmpty())
         curl_easy_setopt(m_curl, CURLOPT_LOGIN_OPTIONS, QByteArray("AUTH=" + m_mechanism).constData());
+    m_reply.clear();
     m_refusal.clear();
     curl_easy_setopt(m_curl, CURLOPT_HEADERFUNCTION, takeReply);
     curl_easy_setopt(m_curl, CURLOPT_HEADERDATA, this);
@@ -282,12 +283,26 @@ void MailSession::expectAnswer(const QByteArray &lastReply)
     m_answerDue = isBeforeMail ? Clock::now() + longestSmtpAnswer : Clock::time_point::max();
 }
 
+// By SMTP, a long reply comes in lines such as "554-Rejected", and the last one often only says where to read more. After a
+// refusal libcurl still says goodbye.
+void MailSession::noteReply(const QByteArray &line)
+{
+    constexpr int longestReply = 500;
+    constexpr int sizeOfCode = 3;
+    if (m_reply.size() < longestReply)
+        m_reply += m_reply.isEmpty() ? line : line.mid(sizeOfCode + 1).prepend(' ');
+    if (m_protocol == MailProtocol::Smtp && line.mid(sizeOfCode).startsWith('-'))
+        return;
+    const QByteArray reply = std::exchange(m_reply, {});
+    if (isRefusalByMailServer(reply))
+        m_refusal = reply;
+}
+
 size_t MailSession::takeReply(char *buffer, size_t size, size_t count, void *self)
 {
     const QByteArray line = QByteArray(buffer, qsizetype(size * count)).trimmed();
     auto &session = *static_cast<MailSession *>(self);
-    if (isRefusalByMailServer(line)) // After a refusal libcurl still says goodbye.
-        session.m_refusal = line;
+    session.noteReply(line);
     const bool offersApop = line.startsWith("+OK") && line.contains('<');
     session.m_offersSecuredPassword |= offersApop || line.contains("-MD5") || line.contains("NTLM");
     session.expectAnswer(line);

@@ -55,6 +55,7 @@ private:
     bool logInReadably(const Request &);
     void cutIfSilent() const;
     CURLcode run(const Request &);
+    void noteReply(const QByteArray &line);
     void expectAnswer(const QByteArray &lastReply);
     bool isAnswerOverdue() const { return std::chrono::steady_clock::now() > m_answerDue; }
     void prepareConnection(CURL *) const;
@@ -78,6 +79,9 @@ private:
 
     // True when the server has offered a mechanism that doesn't send the password itself.
     bool m_offersSecuredPassword = false;
+
+    // What has come so far of a reply.
+    QByteArray m_reply;
 
     // The last refusal in the last request.
     QByteArray m_refusal;

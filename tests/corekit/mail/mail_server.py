@@ -87,7 +87,7 @@ class Session(socketserver.StreamRequestHandler):
                 if any(b"unanswered" in text for text in envelope):
                     return self.rfile.read()  # until the sender gives up
                 if any(b"unwanted" in text for text in envelope):
-                    self.reply("552 mailbox full")
+                    self.reply("552-mailbox full\r\n552 see x.example")
                     continue
                 with SAVING:  # who sees a file finds it whole
                     with open(FOLDER + ".draft", "wb") as file:

@@ -79,7 +79,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError();
     mail.to = "unwanted@x.example";
     EXPECT_FALSE(mailer.send(mail));
-    EXPECT_EQ(mailer.getLastError(), "The server has refused the request (552 mailbox full)");
+    EXPECT_EQ(mailer.getLastError(), "The server has refused the request (552-mailbox full see x.example)");
     mail.to = "b@x.example";
     writeFile(dir.filePath("film.mov"));
     ASSERT_TRUE(QFile::resize(dir.filePath("film.mov"), 1LL << 40));
