@@ -60,11 +60,14 @@ static QString accountName(const MailboxLogin &login)
     return u"%1 (%2)"_s.arg(login.server, login.login);
 }
 
-static QByteArray hashOf(const QString &path)
+// A server may confirm a removal that it can't do, and then list the message again. So the list of originals also has an entry
+// for its content, until a poll no longer finds the message.
+static QString contentKey(const QString &key, const QString &path)
 {
     QFile file(path);
     QCryptographicHash hash(QCryptographicHash::Sha1);
-    return file.open(QIODevice::ReadOnly) && hash.addData(&file) ? hash.result() : QByteArray();
+    const bool isRead = file.open(QIODevice::ReadOnly) && hash.addData(&file);
+    return isRead ? key + u'/' + QString::fromLatin1(hash.result().toHex()) : QString();
 }
 
 static QString describeAttachments(const ReceivedMail &mail, const QString &letter)
@@ -224,8 +227,8 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
     }
     const QString title = describeMessage(file);
     // An original that is to stay comes again when somebody has cleared the list.
-    const QByteArray hash = m_leavesOriginals ? QByteArray() : hashOf(file);
-    if (!hash.isEmpty() && hash == m_unreadable.value(key).taken) {
+    const QString content = m_leavesOriginals ? QString() : contentKey(key, file);
+    if (m_originals->hasFile(content)) {
         fail(key, cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
         return true;
     }
@@ -243,7 +246,8 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         showFailure(m_log.lastRecord());
         return false;
     }
-    m_unreadable[key].taken = hash;
+    if (!content.isEmpty())
+        m_originals->addFile(content, QDateTime::currentDateTime(), 0);
     for (const LogType type : {LogType::Finished, LogType::Info})
         m_log.log(type, u"Finished receiving message"_s);
     return true;
@@ -272,9 +276,12 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
         m_originals->removeFile(key);
     // The list also forgets what somebody else has removed from the mailbox. One that is empty may be so only for a moment, while
     // its disk is away for instance.
+    const auto isListed = [&](const QString &key) {
+        return mailbox.messages.contains(key) || mailbox.messages.contains(key.section(u'/', 0, -2)); // Of its content.
+    };
     for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList()) {
         const bool mayForget = !mailbox.messages.isEmpty() || m_server->mayReuseKey(key);
-        if (isOfAccount(key, login.login) && !mailbox.messages.contains(key) && mayForget)
+        if (isOfAccount(key, login.login) && !isListed(key) && mayForget)
             m_originals->removeFile(key);
     }
     if (!mailbox.isComplete)

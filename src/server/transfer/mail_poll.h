@@ -31,9 +31,6 @@ struct UnreadableMail
 
     // It has at least this size, whatever the server tells.
     qint64 size = 0;
-
-    // The hash of what has become jobs. A server may confirm a removal that it can't do, and then list the message again.
-    QByteArray taken;
 };
 
 // One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the

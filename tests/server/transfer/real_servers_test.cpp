@@ -424,6 +424,7 @@ TEST_F(RealMailbox, AMessageThatTheServerOnlySeemsToRemoveBecomesAJobOnce)
     ASSERT_TRUE(QFile::setPermissions(maildir() + "/cur", QFile::ReadOwner | QFile::ExeOwner));
     start();
     EXPECT_TRUE(dashboardItem().attribute("Message").startsWith("Failed to remove message"));
+    ASSERT_TRUE(server.stop() && server.start());
     ASSERT_TRUE(QFile::setPermissions(maildir() + "/cur", permissions));
     EXPECT_TRUE(waitFor([&] { return messages().isEmpty() && dashboard().children.empty(); }));
     EXPECT_EQ(results(), QStringList{"a.pdf"});
