@@ -60,8 +60,9 @@ static QString accountName(const MailboxLogin &login)
     return u"%1 (%2)"_s.arg(login.server, login.login);
 }
 
-// A server may confirm a removal that it can't do, and then list the message again. So the list of originals also has an entry
-// for its content, until a poll no longer finds the message.
+// A server may confirm a removal that it can't do, and then list the message again. One that was moved, or has lost its index,
+// gives all messages other ids. So the list of originals also has an entry for the content of each, until a poll no longer finds
+// it.
 static QString contentKey(const QString &key, const QString &path)
 {
     QFile file(path);
@@ -226,11 +227,15 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         return false;
     }
     const QString title = describeMessage(file);
-    // An original that is to stay comes again when somebody has cleared the list.
-    const QString content = m_leavesOriginals ? QString() : contentKey(key, file);
-    if (m_originals->hasFile(content)) {
+    const QString content = contentKey(key, file);
+    if (!m_leavesOriginals && m_originals->hasFile(content)) {
         fail(key, cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
         return true;
+    }
+    if (m_leavesOriginals && hasAnotherId(content, login)) {
+        log_debug(u"The %1 has already been received under another id, continue"_s.arg(letter), "MailReceive::onTimer");
+        return m_originals->addFile(key, QDateTime::currentDateTime(), 0) &&
+               m_originals->addFile(content, QDateTime::currentDateTime(), 0);
     }
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
@@ -251,6 +256,14 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
     for (const LogType type : {LogType::Finished, LogType::Info})
         m_log.log(type, u"Finished receiving message"_s);
     return true;
+}
+
+bool MailPoll::hasAnotherId(const QString &content, const QString &login) const
+{
+    const QString hash = content.mid(content.lastIndexOf(u'/'));
+    return !hash.isEmpty() && std::ranges::any_of(m_originals->getStoredFilesPath(), [&](const QString &key) {
+        return key.endsWith(hash) && isOfAccount(key, login);
+    });
 }
 
 // The files in the message take as much space again.

@@ -375,6 +375,20 @@ TEST_P(RealMailbox, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
     EXPECT_EQ(FileHandler::getFileList(server.dataFolder("backing")), QStringList());
 }
 
+TEST_P(RealMailbox, MessagesThatStayAreTakenOnceAlsoWhenTheServerGivesThemOtherIds)
+{
+    build(GetParam(), {}, {{"LeaveOriginals", "Yes"}, {"CheckTime", "0"}});
+    writeFile(maildir() + "/cur/1:2,S", mailWithFile("a.pdf"));
+    start();
+    expectResults({"a.pdf"});
+    for (const QString &index : QDir(maildir()).entryList({"dovecot*"}, QDir::Files))
+        ASSERT_TRUE(QFile::remove(maildir() + '/' + index));
+    writeFile(maildir() + "/new/2", mailWithFile("b.pdf"));
+    expectResults({"a.pdf", "b.pdf"});
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(results(), (QStringList{"a.pdf", "b.pdf"}));
+}
+
 TEST_P(RealMailbox, AnUnknownCertificateIsRefusedAndDescribed)
 {
     build(GetParam(), {"tls=1"}, {{"UseSecureConnection", "Yes"}});
