@@ -298,16 +298,19 @@ TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
     EXPECT_EQ(run(code, enter("deep.xmp", packetWith(deep)), "test").toString(), ",");
 }
 
-// Knows no "lost", and has nothing to say to a "ping". It answers what is posted in Latin-1, and all else with its first line.
+// Knows no "lost", has nothing to say to a "ping", and sends a "guest" back until he shows the cookie that he gets. It answers
+// what is posted in Latin-1, and all else with its first line.
 static QByteArray answerTo(const QByteArray &request)
 {
+    if (request.contains("guest") && !request.contains("Cookie: seen=1"))
+        return "HTTP/1.0 302 Found\r\nSet-Cookie: seen=1\r\nLocation: /guest\r\n\r\n";
     if (request.contains("lost"))
         return "HTTP/1.0 404 Lost\r\n\r\n";
     if (request.contains("ping"))
         return "HTTP/1.0 202 Accepted\r\n\r\n";
     const QByteArray content = request.startsWith("POST") ? "<?xml version='1.0' encoding='iso-8859-1'?>"
                                                             "<Envelope><Body><name>M\xFCller</name></Body></Envelope>"
-                                                          : request;
+                                                          : request.split('\r').front();
     return "HTTP/1.0 200 OK\r\n\r\n" + content;
 }
 
@@ -324,13 +327,15 @@ TEST_F(ScriptClasses, AskWebServers)
                 continue;
             const std::unique_ptr<QTcpSocket> client(web.nextPendingConnection());
             client->waitForReadyRead();
-            client->write(answerTo(client->readLine().trimmed()));
+            client->write(answerTo(client->readAll()));
             client->waitForBytesWritten();
         }
     });
     expectBoth("const path = job.createPathWithName('a'); s.download('" + address + "my jöb%21', path); return File.read(path)",
                "path = job.createPathWithName(\"a\"): s.download \"" + address + "my jöb%21\", path: test = File.read(path)",
                "GET /my%20j%C3%B6b%21 HTTP/1.1");
+    expectBoth("return s.download('" + address + "guest', job.createPathWithName('a'))",
+               "test = s.download(\"" + address + "guest\", job.createPathWithName(\"a\"))", "true");
     expectBoth("return s.download('" + address + "lost', job.createPathWithName('a'))",
                "test = s.download(\"" + address + "lost\", job.createPathWithName(\"a\"))", "false");
     {

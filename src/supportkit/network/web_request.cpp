@@ -104,6 +104,8 @@ WebAnswer sendWebRequest(const WebRequest &request)
     curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, takeData);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &transfer);
+    // Some sites send everybody back until he shows the cookie that he has got. These last as long as the request.
+    curl_easy_setopt(curl.get(), CURLOPT_COOKIEFILE, "");
     // An error page must not be stored as the download.
     curl_easy_setopt(curl.get(), CURLOPT_FAILONERROR, request.target ? 1L : 0L);
     if (!request.body.isEmpty()) {
