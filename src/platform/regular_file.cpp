@@ -1,6 +1,7 @@
 #include "platform/regular_file.h"
 
 #include "platform/files.h"
+#include "platform/helper_process.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -37,9 +38,20 @@ bool RegularFile::open(OpenMode mode)
     struct statx present;
     if (file < 0 && errno == ESTALE && ::statx(AT_FDCWD, path, AT_STATX_FORCE_SYNC, STATX_INO, &present) == 0)
         file = openIfRegular(path);
-    if (file < 0)
+    if (file < 0) {
+        if (meansNoAnswer(errno) || errno == EMFILE || errno == ENFILE)
+            countLostAnswer();
         setErrorString(textOfError(errno));
+    }
     return file >= 0 && QFile::open(file, mode, AutoCloseHandle);
+}
+
+qint64 RegularFile::readData(char *data, qint64 size)
+{
+    const qint64 read = QFile::readData(data, size);
+    if (read < 0)
+        countLostAnswer();
+    return read;
 }
 
 bool RegularFile::copy(const QString &to)

@@ -10,6 +10,8 @@ namespace platform {
 // keep the reader waiting for ever, and some devices do something as soon as they are opened. Resources (":/...") are.
 //
 // Nor is a link followed by which somebody else would learn from our work what he may not read; see openToRead().
+//
+// When a file can't be read for the moment, that counts as a lost answer; see lostAnswers().
 class RegularFile : public QFile
 {
 public:
@@ -24,6 +26,9 @@ public:
 
     // For libraries that open files by their paths: this one leads to the open file, whatever has its name by now.
     QByteArray pathForLibraries() const { return pathOfOpen(handle()); }
+
+protected:
+    qint64 readData(char *data, qint64 size) override;
 };
 
 } // namespace platform

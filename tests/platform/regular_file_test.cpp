@@ -1,5 +1,8 @@
 #include "platform/regular_file.h"
+
+#include "platform/helper_process.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -92,4 +95,27 @@ TEST(RegularFile, DoesNotWaitForWhoeverHoldsALeaseOnIt)
     EXPECT_FALSE(file.open(QIODevice::ReadOnly));
     ::close(holder);
     EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+}
+
+// A connection would take the job's metadata for missing, and send the job the way of all other files.
+TEST(RegularFile, CountsTheAnswersThatAShareOwesIt)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("file"), "content");
+    const auto countsWithout = [&](const QString &name, int call, int error) {
+        bool isCounted = false;
+        std::thread([&] {
+            refuseCalls({{call, error}});
+            const int lost = lostAnswers();
+            RegularFile file(dir.filePath(name));
+            EXPECT_FALSE(file.open(QIODevice::ReadOnly) && !file.readAll().isEmpty());
+            isCounted = lostAnswers() > lost;
+        }).join();
+        return isCounted;
+    };
+    EXPECT_TRUE(countsWithout("file", SYS_openat, EIO));
+    EXPECT_TRUE(countsWithout("file", SYS_openat, EMFILE));
+    EXPECT_TRUE(countsWithout("file", SYS_read, EIO));
+    EXPECT_FALSE(countsWithout("file", SYS_openat, EACCES));
+    EXPECT_FALSE(countsWithout("missing", SYS_read, EIO));
 }

@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/path_field.h"
 #include "corekit/xml/xml_node.h"
+#include "platform/helper_process.h"
 #include "platform/installed_programs.h"
 
 using namespace Qt::StringLiterals;
@@ -50,7 +51,10 @@ void PathConfigurator::setApplicationPath(const QString &path)
 QString propertyFor(JobRun &run, const QString &name)
 {
     const FlowObjectField field = run.element().getField(name);
+    const int lostAnswers = platform::lostAnswers();
     const QString value = run.element().getFieldAsString(name, &run.ticket(), &run.log());
+    if (const auto held = ZECore::holdWithoutAnswer(run, lostAnswers))
+        throw JobStopped{*held};
     if (ZECore::leadsOutOfFolder(field, value))
         failJob(QLatin1StringView(ZECore::leadsOutText), value);
     if (const auto held = field.isOpaque() ? holdWhileAway(run, value) : std::nullopt)

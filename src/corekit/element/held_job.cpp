@@ -7,6 +7,7 @@
 #include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
 #include "platform/files.h"
+#include "platform/helper_process.h"
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 
@@ -63,6 +64,13 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
         return std::nullopt;
     }
     return logAndHold(run, u"The share that holds file '%1' does not answer"_s, file);
+}
+
+std::optional<JobResult> holdWithoutAnswer(JobRun &run, int lostBefore)
+{
+    if (platform::lostAnswers() == lostBefore)
+        return std::nullopt;
+    return logAndHold(run, u"A script, program or share that was asked about the job has not answered"_s);
 }
 
 std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)

@@ -17,6 +17,9 @@ JobResult logAndHold(JobRun &, const QString &text, const QString &argument = {}
 // returned when the share answers, whether it has the file or not.
 std::optional<JobResult> holdWhileAway(JobRun &, const QString &file);
 
+// The same when lostAnswers() has grown since it told this number: what was worked out for the job may lack a value.
+std::optional<JobResult> holdWithoutAnswer(JobRun &, int lostBefore);
+
 // The same after a step that could not put its files into their folder. Nothing is returned when the reason can't pass by itself.
 std::optional<JobResult> holdAfterFailure(JobRun &, JobStep::Failure);
 

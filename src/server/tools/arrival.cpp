@@ -188,8 +188,8 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     // A filter that lacks the job's file or an answer lets nothing through, so the job would go the way of all other files.
     if (run.presence() == Presence::Unknown)
         return JobResult::Suspend;
-    if (platform::lostAnswers() != lostAnswers)
-        return logAndHold(run, u"A script, program or share that was asked about the job has not answered"_s);
+    if (const auto held = holdWithoutAnswer(run, lostAnswers))
+        return *held;
     ticket.setHasSiblings(takers.size() > 1);
     if (takers.isEmpty()) {
         // What no connection takes on from there stays a problem job.

@@ -1,9 +1,11 @@
 #include "server/transfer/ftp_send.h"
 
+#include "corekit/element/held_job.h"
 #include "corekit/flow/path_field.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/variables/variable_manager.h"
 #include "env/xml_key.h"
+#include "platform/helper_process.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_upload.h"
@@ -76,6 +78,7 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     if (const auto earlier = earlierSending(run))
         return finishSending(run, *earlier);
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
+    const int lostAnswers = platform::lostAnswers();
     FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
     access.triesSilentSite = leavesWhenItFails(run);
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
@@ -87,6 +90,9 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
                       LogWeight::Decisive);
         return failSending(run);
     }
+    // The directory would lack the customer's name, for example.
+    if (const auto held = holdWithoutAnswer(run, lostAnswers))
+        return *held;
     if (leadsOutOfDirectory(run.element().getField(XMLKey::FTPDIRECTORY), access.directory))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))

@@ -1,10 +1,12 @@
 #include "server/transfer/mail_send.h"
 
+#include "corekit/element/held_job.h"
 #include "corekit/files/archive.h"
 #include "corekit/mail/mail_addresses.h"
 #include "corekit/problems/alert_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/helper_process.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/job_needs.h"
 #include "server/tools/move_failure.h"
@@ -158,6 +160,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                 .user = account.smtpUser,
                 .port = uint(account.smtpPort),
                 .started = QDateTime::currentDateTime()};
+    const int lostAnswers = platform::lostAnswers();
     const auto subject = workOut(run, XMLKey::SUBJECT);
     const auto to = workOut(run, XMLKey::TOADDRESSES);
     const auto cc = workOut(run, XMLKey::CCADDRESSES);
@@ -170,6 +173,8 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                               .replyTo = ownReplyAddress(run),
                               .cc = cc->trimmed(),
                               .bcc = bcc->trimmed()};
+    if (const auto held = holdWithoutAnswer(run, lostAnswers))
+        return *held;
     if (parseMailAddresses(mail.to).isEmpty()) {
         run.log().log(LogType::Error, u"No destination email addresses for job '%1'"_s, run.jobPath(), LogWeight::Decisive);
         return JobResult::Discard;

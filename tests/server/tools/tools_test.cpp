@@ -8,7 +8,9 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "corekit/values/value_document.h"
+#include "corekit/variables/evaluators.h"
 #include "platform/files.h"
+#include "platform/helper_process.h"
 #include "platform/mounts.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/settings/settings_values.h"
@@ -590,6 +592,41 @@ TEST_F(AwayShare, JobsWaitForTheStylesheetOrTemplateOnIt)
             EXPECT_TRUE(run->close(result));
         }
     }
+}
+
+// A directory without the customer's name is that of all customers.
+TEST_F(ElementRun, NothingIsSentWhileAValueForItGetsNoAnswer)
+{
+    struct Silent : IVariableEvaluator
+    {
+        QString evaluateText(const QString &, const QString &, const Flow *, const QString &, const IJT *, ILogInterface *,
+                             ValueForm) override
+        {
+            platform::countLostAnswer();
+            return "/customers/";
+        }
+        QString evaluateCondition(const QString &, const QString &, const Flow *, const QString &, const IJT *,
+                                  ILogInterface *) override
+        {
+            return {};
+        }
+    } silent;
+    IVariableEvaluator::setInstance(&silent);
+    const OstrelSettings settings;
+    SilentSites sites;
+    FTPSend ftp(settings, sites);
+    MailSend mail(settings, sites);
+    for (const auto &[tool, property] : {std::pair<IDawnlitPlugin *, QString>(&ftp, "FTPDirectory"), {&mail, "ToAddresses"}}) {
+        const FlowObject element = addElement(tool->getName());
+        setFields(element, {{"FTPServer", "127.0.0.1"}, {"FTPLogin", "anna"}, {property, "/customers/[Metadata.Text]"}});
+        element.getField(property).setProperty("Subtype", "sltextwithvar");
+        startRun();
+        EXPECT_EQ(tool->executeJob(*run), JobResult::Hold) << tool->getName();
+        EXPECT_TRUE(run->log().lastRecord().text.contains("has not answered")) << run->log().lastRecord().text;
+        run.reset();
+    }
+    ElementProblems::instance().resetFlow("1");
+    IVariableEvaluator::setInstance(nullptr);
 }
 
 TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
