@@ -55,6 +55,14 @@ QString readableName(const QByteArray &bytes)
     return EncodeEnvironment::runningInJapaneseEnvironment() ? Encode::decodeLocal(bytes) : Encode::decodeWith("IBM850", bytes);
 }
 
+// What became of an archive whose content this machine could not write. People would ask for a damaged one again.
+ArchiveResult notWritten(int error)
+{
+    if (platform::meansNoSpace(error))
+        return {.lacksSpace = true};
+    return {.refusal = u"The archive can't be unpacked: %1"_s, .refusedEntry = platform::textOfError(error)};
+}
+
 // Relative, without "..": empty for a name that could lead elsewhere.
 QString safeName(archive_entry *entry)
 {
@@ -128,8 +136,8 @@ private:
         const auto type = archive_entry_filetype(entry);
         const QString path = m_folder + u'/' + withFittingNames(spelledName(entry));
         if (type == AE_IFDIR)
-            return QDir().mkpath(path);
-        return type == AE_IFREG && QDir().mkpath(QFileInfo(path).path()) && takeFile(path, entry);
+            return QDir().mkpath(path) || failToWrite(errno);
+        return type == AE_IFREG && (QDir().mkpath(QFileInfo(path).path()) || failToWrite(errno)) && takeFile(path, entry);
     }
 
     // Differs from the safe name only where the archive has several spellings of it.
@@ -145,13 +153,15 @@ private:
         QFile file(path);
         if (file.exists())
             return refuseEntry(u"The archive holds two files of the same name: '%1'"_s, entry);
-        if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly | QIODevice::Unbuffered) || !takeContent(file))
+        if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly | QIODevice::Unbuffered))
+            return failToWrite(errno);
+        if (!takeContent(file))
             return false;
         if (archive_entry_mtime_is_set(entry))
             file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFileDevice::FileModificationTime);
         // Some shares tell only now that they could not write it.
         file.close();
-        return file.error() == QFileDevice::NoError;
+        return file.error() == QFileDevice::NoError || failToWrite(errno);
     }
 
     bool takeContent(QFile &file)
@@ -192,7 +202,7 @@ private:
 
     bool failToWrite(int error)
     {
-        m_result.lacksSpace = platform::meansNoSpace(error);
+        m_result = notWritten(error);
         return false;
     }
 
@@ -288,7 +298,7 @@ ArchiveResult checkAndUnpack(ArchiveFormat format, const QString &archive, const
     return unpackByProgram(archive, folder, password, limits, *bytes);
 }
 
-// All of them or none.
+// All of them or none. After a failure errno says why.
 bool moveEntries(const QString &from, const QString &to)
 {
     const auto entries = listFolder(diskPath(from));
@@ -298,12 +308,15 @@ bool moveEntries(const QString &from, const QString &to)
     for (const FolderEntry &entry : *entries) {
         const QString place = to + u'/' + entry.name;
         const bool isUtf8 = entry.path.filename() == diskPath(entry.name);
-        if (!isUtf8 || !FileHandler::rename(from + u'/' + entry.name, place)) {
-            for (const QString &path : moved)
-                (void)FileHandler::remove(path);
-            return false;
+        if (isUtf8 && FileHandler::rename(from + u'/' + entry.name, place)) {
+            moved.append(place);
+            continue;
         }
-        moved.append(place);
+        const int error = isUtf8 ? errno : EILSEQ;
+        for (const QString &path : moved)
+            (void)FileHandler::remove(path);
+        errno = error;
+        return false;
     }
     return true;
 }
@@ -376,11 +389,11 @@ ArchiveResult unpackBeside(const QString &folder, const std::function<ArchiveRes
 {
     QTemporaryDir fresh(folder + u"/.unpacking-XXXXXX"_s);
     if (!fresh.isValid())
-        return {};
-    ArchiveResult result = unpack(fresh.path());
+        return notWritten(errno);
+    const ArchiveResult result = unpack(fresh.path());
     // The content must be on disk before the caller removes the archive.
-    result.isDone = result.isDone && FileHandler::flush(fresh.path()) && moveEntries(fresh.path(), folder);
-    return result;
+    const bool isLost = result.isDone && !(FileHandler::flush(fresh.path()) && moveEntries(fresh.path(), folder));
+    return isLost ? notWritten(errno) : result;
 }
 
 } // namespace ZECore

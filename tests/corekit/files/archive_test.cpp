@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -14,6 +15,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <sys/stat.h>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -212,6 +214,28 @@ TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
     }
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"a.zip"});
     FileHandler::cleanupFolder(dir.path());
+}
+
+// Whoever hears that it is damaged asks the customer for another one.
+TEST(ZipHelper, AFaultOfTheDiskIsNotBlamedOnTheArchive)
+{
+    const QTemporaryDir dir;
+    const QString archive = dir.filePath("a.zip");
+    writeFile(dir.filePath("a.txt"));
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("a.txt"), archive));
+    ASSERT_TRUE(QDir(dir.path()).mkdir("out"));
+    for (const int call : {SYS_mkdir, SYS_write, SYS_fsync}) {
+        for (const int error : {EIO, EDQUOT}) {
+            ArchiveResult result;
+            std::thread([&] {
+                refuseCalls({{call, error}});
+                result = ZipHelper::extractFiles(archive, dir.path() + "/out");
+            }).join();
+            EXPECT_FALSE(result.isDone);
+            EXPECT_EQ(result.lacksSpace, error == EDQUOT) << call;
+            EXPECT_EQ(result.refusal.isEmpty(), error == EDQUOT) << call;
+        }
+    }
 }
 
 TEST(ZipHelper, AFailureLeavesNoFileOpen)
