@@ -130,8 +130,9 @@ void JobFiles::putBack(JobResult result)
         return;
     const QString home = folderOf(began.getHomePath());
     const IJT now = m_run.presentTicket();
-    // A job that was taken apart has ended here, and may have left nothing.
-    const bool isHere = now.isTakenIn() && FileHandler::presenceOf(now.getActiveFileName()) != Presence::Gone;
+    // A job that was taken apart has ended here, and may have left nothing, or a file that can't be removed yet.
+    const bool isHere =
+        now.isTakenIn() && !now.hasLeftFlow() && FileHandler::presenceOf(now.getActiveFileName()) != Presence::Gone;
     const bool isKeptByScript = result == JobResult::Hold && !m_run.hasProblem();
     const auto isNear = [&] { return FileHandler::answers(home) && lieOnOneVolume(folderOf(began.getActiveFileName()), home); };
     const bool mayReturn = isHere && !isKeptByScript && (result == JobResult::Finalize || isNear());

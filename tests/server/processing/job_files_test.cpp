@@ -1,4 +1,6 @@
+#include "corekit/element/element_run.h"
 #include "corekit/files/job_name.h"
+#include "server/processing/job_files.h"
 #include "server/processing/own_folders.h"
 #include "server/support/flow_bench.h"
 #include "support/files.h"
@@ -192,4 +194,21 @@ TEST_F(JobFilesFlow, AJobFromAnotherDiskCanBeRetried)
     writeFile(server.dataFolder("ProblemFiles/") + problemFiles().first(), "Subject: Plates\n\n500 more");
     EXPECT_TRUE(retry(item));
     EXPECT_TRUE(waitFor([&] { return results().size() == 1; })) << dashboard().toXml().constData();
+}
+
+// Somebody on another machine may still have it open. At home it would be processed once more.
+TEST_F(ElementRun, AJobThatHasEndedStaysAwayWhenItsFileCannotBeRemoved)
+{
+    addElement("Compress");
+    openToAll(in.getFolderPath());
+    startRun();
+    JobFiles files(*run, root.filePath("taken"));
+    ASSERT_FALSE(files.takeIn([] {}));
+    ASSERT_TRUE(run->ticket().isTakenIn());
+    std::thread([&] {
+        refuseCalls({{SYS_unlinkat, EBUSY}});
+        EXPECT_TRUE(run->step().commit(run->log()));
+        files.putBack(JobResult::Finalize);
+    }).join();
+    EXPECT_TRUE(QDir(in.getFolderPath()).isEmpty());
 }
