@@ -15,6 +15,7 @@
 #include "support/refused_calls.h"
 #include "support/wait.h"
 #include "supportkit/environment/moved_files.h"
+#include "supportkit/io/file.h"
 
 #include <sys/syscall.h>
 #include <thread>
@@ -77,6 +78,9 @@ protected:
 enum class Line { Whole, BreaksAtRename, BreaksBeforeRename, Broken };
 thread_local Line line = Line::Whole;
 
+// When QFileInfo asks next.
+thread_local bool losesAnswer = false;
+
 int giveNoAnswer()
 {
     errno = EHOSTDOWN;
@@ -99,6 +103,14 @@ int lstat(const char *path, struct stat *status) noexcept
 {
     const bool isAway = line == Line::Broken && std::string_view(path).find("/outside/") != std::string_view::npos;
     return isAway ? giveNoAnswer() : ::fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
+}
+
+int statx(int folder, const char *path, int flags, unsigned mask, struct statx *status) noexcept
+{
+    const bool isQFileInfo = !(flags & AT_SYMLINK_NOFOLLOW);
+    if (isQFileInfo && std::exchange(losesAnswer, false))
+        return giveNoAnswer();
+    return int(::syscall(SYS_statx, folder, path, flags, mask, status));
 }
 
 TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
@@ -2571,4 +2583,18 @@ TEST_F(JobOutcomes, AWaitingJobThatWasMovedIntoASetEndsWithThat)
     EXPECT_EQ(files("in"), QStringList());
     EXPECT_EQ(manager->movedOn.size(), 1);
     EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName().startsWith(path("out")));
+}
+
+// For QFileInfo such a file is missing.
+TEST_F(JobOutcomes, AFileThatAShareDoesNotShowComesBackAfterItsRemoval)
+{
+    const auto run = begin(enter("a.txt", "A"));
+    const auto environment = environmentFor(run);
+    const auto ticket = std::make_shared<IJT>(run->ticket());
+    const Job job(ticket, environment);
+    losesAnswer = true;
+    EXPECT_TRUE(FileFunctions(environment).remove(job.getPath()));
+    environment->jobs().abandon({LogType::Error, "The script has failed", {}});
+    manager->finishEntryPoint(*environment);
+    EXPECT_EQ(files("in"), QStringList("a.txt: A"));
 }

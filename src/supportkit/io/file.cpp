@@ -12,6 +12,7 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -106,11 +107,15 @@ bool FileFunctions::exists(const QString &path) const
 
 bool FileFunctions::remove(const QString &path) const
 {
-    const std::optional<bool> isRemoved = exists(path) ? environment()->jobs().removeFile(path) : std::nullopt;
-    if (isRemoved)
-        return *isRemoved;
     const platform::ItemPlace item(path);
-    return ::unlinkat(item.folder.number(), item.name, 0) == 0;
+    struct stat status;
+    // To exists(), a file on a share that has just not answered is missing. Then nobody would bring it back when the call fails.
+    const bool isThere = ::fstatat(item.folder.number(), item.name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+    if (!isThere || S_ISDIR(status.st_mode))
+        return false;
+    const bool isLeftover = ZECore::Leftovers::instance().contains(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+    const std::optional<bool> isRemoved = isLeftover ? std::nullopt : environment()->jobs().removeFile(path);
+    return isRemoved ? *isRemoved : ::unlinkat(item.folder.number(), item.name, 0) == 0;
 }
 
 bool FileFunctions::move(const QString &from, const QString &to) const
