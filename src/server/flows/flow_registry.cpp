@@ -23,12 +23,12 @@ using namespace ZECore;
 namespace {
 
 // Flow files are small and many: each core takes the next one.
-std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringList &names)
+std::vector<std::shared_ptr<Flow>> openFlows(const QString &folder, const QStringList &names)
 {
     std::vector<std::shared_ptr<Flow>> flows(names.size());
     inParallel(flows.size(), std::thread::hardware_concurrency(), [&](size_t i) {
         if (const QString &name = names[qsizetype(i)]; name.endsWith(u".xml"_s))
-            flows[i] = Flow::open(folder.absoluteFilePath(name));
+            flows[i] = Flow::open(folder + u'/' + name);
     });
     return flows;
 }
@@ -118,7 +118,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
     }
     QStringList names = namesIn(path, Names::OfVisible);
     names.removeIf([&](const QString &name) { return isHalfWritten(name) || QFileInfo(folder.filePath(name)).isDir(); });
-    const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder, names);
+    const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder.absolutePath(), names);
 
     Loaded loaded;
     std::unique_lock lock(m_mutex);
