@@ -134,13 +134,14 @@ bool ServerRequest::execute(ServerParts &server)
         return false;
     if (m_kind.failed && hasMembers() && !m_members.front()->execute(server))
         return end(State::Failed, m_kind.failed);
-    if (m_isAborted)
+    // An abort at this moment either comes before the request begins, or too late for it.
+    State accepted = State::Accepted;
+    if (!m_state.compare_exchange_strong(accepted, State::Running))
         return end(State::Aborted, m_kind.aborted);
     setStatus(m_kind.running);
     if (!m_kind.work)
         return end(State::Unsupported, nullptr);
     m_server = &server;
-    m_state = State::Running;
     return work(server);
 }
 
