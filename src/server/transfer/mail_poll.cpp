@@ -175,7 +175,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         // A marked message that is in the list is one whose removal a kill has cut short. Other marks are somebody else's.
         if (m_passedOver.contains(key) || (m_server->isMarkedDeleted(message) && !m_originals->hasFile(key)))
             continue;
-        if (take(message, key, login.login) && !m_leavesOriginals) {
+        if (take(message, key, login.login, mailbox) && !m_leavesOriginals) {
             if (m_server->deleteMessage(message))
                 mailbox.removed << key;
             else
@@ -192,7 +192,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
     return true;
 }
 
-bool MailPoll::take(int message, const QString &key, const QString &login)
+bool MailPoll::take(int message, const QString &key, const QString &login, const Mailbox &mailbox)
 {
     const QString letter = u"letter %1 of %2"_s.arg(message).arg(m_server->getMessageCount());
     if (m_originals->hasFile(key)) {
@@ -232,7 +232,7 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         fail(key, cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
         return true;
     }
-    if (m_leavesOriginals && hasAnotherId(content, login)) {
+    if (m_leavesOriginals && hasGotAnotherId(content, login, mailbox)) {
         log_debug(u"The %1 has already been received under another id, continue"_s.arg(letter), "MailReceive::onTimer");
         return m_originals->addFile(key, QDateTime::currentDateTime(), 0) &&
                m_originals->addFile(content, QDateTime::currentDateTime(), 0);
@@ -258,11 +258,12 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
     return true;
 }
 
-bool MailPoll::hasAnotherId(const QString &content, const QString &login) const
+// While it is listed under its former id, too, somebody has put it there a second time.
+bool MailPoll::hasGotAnotherId(const QString &content, const QString &login, const Mailbox &mailbox) const
 {
     const QString hash = content.mid(content.lastIndexOf(u'/'));
     return !hash.isEmpty() && std::ranges::any_of(m_originals->getStoredFilesPath(), [&](const QString &key) {
-        return key.endsWith(hash) && isOfAccount(key, login);
+        return key.endsWith(hash) && isOfAccount(key, login) && !mailbox.messages.contains(key.chopped(hash.size()));
     });
 }
 

@@ -58,8 +58,8 @@ private:
     bool connect(const ZECore::MailboxLogin &);
     void noteOutage(const ZECore::MailboxLogin &, const QString &reason);
     bool receiveMessages(const ZECore::MailboxLogin &);
-    bool take(int message, const QString &key, const QString &login);
-    bool hasAnotherId(const QString &content, const QString &login) const;
+    bool take(int message, const QString &key, const QString &login, const Mailbox &);
+    bool hasGotAnotherId(const QString &content, const QString &login, const Mailbox &) const;
     bool hasRoomFor(qint64 size, const QString &key);
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     bool isOfAccount(const QString &key, const QString &login) const;

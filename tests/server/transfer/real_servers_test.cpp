@@ -385,8 +385,11 @@ TEST_P(RealMailbox, MessagesThatStayAreTakenOnceAlsoWhenTheServerGivesThemOtherI
         ASSERT_TRUE(QFile::remove(maildir() + '/' + index));
     writeFile(maildir() + "/new/2", mailWithFile("b.pdf"));
     expectResults({"a.pdf", "b.pdf"});
+    // Somebody wants it a second time.
+    writeFile(maildir() + "/new/3", mailWithFile("b.pdf"));
+    expectResults({"a.pdf", "b.pdf", "b2.pdf"});
     EXPECT_TRUE(server.stop());
-    EXPECT_EQ(results(), (QStringList{"a.pdf", "b.pdf"}));
+    EXPECT_EQ(results(), (QStringList{"a.pdf", "b.pdf", "b2.pdf"}));
 }
 
 TEST_P(RealMailbox, AnUnknownCertificateIsRefusedAndDescribed)
