@@ -2598,3 +2598,15 @@ TEST_F(JobOutcomes, AFileThatAShareDoesNotShowComesBackAfterItsRemoval)
     manager->finishEntryPoint(*environment);
     EXPECT_EQ(files("in"), QStringList("a.txt: A"));
 }
+
+// Nobody could tell whether it has come back.
+TEST_F(JobOutcomes, AFileOfWhichAShareTellsNothingDoesNotMove)
+{
+    const IJT job = enter("a.txt", "A");
+    MovedFiles moved(manager->getMovedFilesFolder(), job.getJobId());
+    std::thread([&] {
+        refuseCalls({{SYS_statx, EHOSTDOWN}});
+        EXPECT_FALSE(moved.rename(job.getActiveFileName(), path("found.txt")));
+    }).join();
+    EXPECT_EQ(files("in"), QStringList("a.txt: A"));
+}

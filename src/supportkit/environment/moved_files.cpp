@@ -185,7 +185,8 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     // Notes are read in the order of their names.
     const QString number = QString::number(m_notes++).rightJustified(6, u'0');
     const FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
-    const bool isNoted = QDir().mkpath(m_folder) && note(change) && platform::flushFolder(m_folder);
+    // Without an answer about the file, nobody could tell later whether it has come back.
+    const bool isNoted = !change.identity.isEmpty() && QDir().mkpath(m_folder) && note(change) && platform::flushFolder(m_folder);
     const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
     // What somebody writes to the file meanwhile would be missing in its copy.
     const auto isCopied = [&] {
@@ -206,8 +207,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     AppleDouble::removeBoth(copy);
     // When the line to a share breaks, the file may have left without an answer. Otherwise whatever lies at its target later
     // would be taken for it.
-    const bool mayHaveLeft =
-        isNoted && isFree && !change.identity.isEmpty() && FileHandler::presenceOf(from) == Presence::Unknown;
+    const bool mayHaveLeft = isNoted && isFree && FileHandler::presenceOf(from) == Presence::Unknown;
     if (mayHaveLeft)
         (void)keepNote(change);
     else
