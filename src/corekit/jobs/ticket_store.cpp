@@ -391,11 +391,15 @@ void TicketStore::forget(const QString &jobId)
 
 QString TicketStore::takeSpare(const QString &folder)
 {
-    const std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     Spares &spares = m_sparesByFolder[folder];
-    if (spares.free.isEmpty())
-        return folder + u'/' + QString::number(++spares.made) + ".spare"_L1;
-    return spares.free.takeLast();
+    if (!spares.free.isEmpty())
+        return spares.free.takeLast();
+    const QString path = folder + u'/' + QString::number(++spares.made) + ".spare"_L1;
+    lock.unlock();
+    // A file that has never held anything is not truncated by the next write, and a power cut would leave an empty ticket.
+    (void)writeTicketFile(path, " ", Flush::No);
+    return path;
 }
 
 void TicketStore::returnSpare(const QString &path)
