@@ -46,6 +46,9 @@ bool writeTicketFile(const QString &path, const QByteArray &content, Flush flush
     int file = openFile();
     if (file < 0 && errno == ENOENT && makeGroupFolderOf(path))
         file = openFile();
+    // This spare was a ticket that root has put back from a backup.
+    if (file < 0 && errno == EACCES && ::unlink(QFile::encodeName(path)) == 0)
+        file = openFile();
     if (file < 0)
         return false;
     const bool isWritten = ::write(file, content.constData(), size_t(content.size())) == content.size();
