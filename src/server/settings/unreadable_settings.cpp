@@ -30,7 +30,8 @@ QString findUnreadableSettings()
     for (const SettingsScope scope : {SettingsScope::Machine, SettingsScope::User})
         files << platform::openSettings(scope, EnvManager::serverId())->fileName();
     if (const QString folder = OstrelSettings::findFolder(); !folder.isEmpty())
-        files << folder + u"/settingsNew.xml"_s << QFileInfo(folder).path() + u"/tickets/mounts.list"_s;
+        files << folder + u"/settingsNew.xml"_s << folder + u"/CountSettings.xml"_s << folder + u"/UserGlobalData.xml"_s
+              << QFileInfo(folder).path() + u"/tickets/mounts.list"_s;
     for (const QString &file : std::as_const(files)) {
         if (!isMissing(file) && !ZECore::FileHandler::readFile(file))
             return file;
@@ -55,9 +56,15 @@ QString findUnwritablePlace()
     const QString settings = OstrelSettings::findFolder();
     if (settings.isEmpty())
         return {};
-    const QString logs = QFileInfo(settings).path() + u"/logs"_s;
-    QStringList places{settings, logs};
-    // Only our own: root may have put a copy beside them.
+    const QString root = QFileInfo(settings).path();
+    const QString logs = root + u"/logs"_s;
+    // Only our own files: root may have put a copy beside them.
+    QStringList places{settings,
+                       logs,
+                       root + u"/tickets"_s,
+                       root + u"/datasets"_s,
+                       settings + u"/CountSettings.xml"_s,
+                       settings + u"/UserGlobalData.xml"_s};
     for (const QString &database :
          {settings + u"/users.db"_s, settings + u"/jobs.db"_s, settings + u"/delivered jobs.db"_s, logs + u"/logmessages.db"_s})
         places << database << database + u"-wal"_s << database + u"-shm"_s;

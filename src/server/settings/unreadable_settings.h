@@ -10,6 +10,6 @@ QString findUnreadableSettings();
 // start succeeds.
 QString findUnreadableFolder();
 
-// The first folder or database that is there but can't be written, of those that the server can't do without: with the settings
-// and with the logs. They may be owned by somebody else since they were put back from a backup.
+// The first folder or file that is there but can't be written, of those that the server can't do without: with the settings, the
+// logs, and the tickets and datasets of jobs. They may be owned by somebody else since they were put back from a backup.
 QString findUnwritablePlace();

@@ -139,7 +139,9 @@ TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
     const QString copy = server.dataFolder("settings") + "/users of May.db";
     writeFile(copy, {});
     ASSERT_TRUE(QFile::setPermissions(copy, {})) << "nobody waits for this one";
-    const QStringList places{server.dataFolder("tickets/1A"), server.dataFolder("flows"), users};
+    const QString counters = server.dataFolder("settings") + "/CountSettings.xml";
+    writeFile(counters, "<Counters/>");
+    const QStringList places{server.dataFolder("tickets/1A"), server.dataFolder("flows"), users, counters};
     const QFile::Permissions usual = QFile::permissions(places[0]);
     for (const QString &place : places)
         ASSERT_TRUE(QFile::setPermissions(place, {}));
