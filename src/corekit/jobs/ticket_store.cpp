@@ -5,6 +5,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_message.h"
+#include "corekit/problems/alert_manager.h"
 #include "platform/files.h"
 #include "platform/mounts.h"
 
@@ -90,6 +91,12 @@ void setAsideTicket(const QString &path)
         return;
     log_debug("Damaged job ticket is set aside: "_L1 + path, "TicketStore::read");
     QFile::rename(path, path + ".bad"_L1);
+    // In a hot folder, the file begins anew as another job. Elsewhere nobody sees it any more.
+    const QString name = u"tickets"_s;
+    const QString text =
+        u"Job tickets are damaged, such as '%1'. When a job is missing, look for its file at the checkpoints and "
+        "among the problem jobs, and move it into a hot folder"_s;
+    AlertManager::instance().addTrouble(name, {LogType::Error, text, path + ".bad"_L1});
 }
 
 // The subfolders with tickets. Empty when the folder can't be listed.

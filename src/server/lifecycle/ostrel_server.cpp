@@ -277,6 +277,8 @@ bool OstrelServer::openData()
     KnownMounts::open(values->tickets + u"/mounts.list"_s);
     Leftovers::instance().openRecord(values->settings + u"/leftovers"_s);
     AlertManager::instance().openRecord(values->settings + u"/alerts"_s);
+    // What turns out to be damaged below is mailed, too.
+    AlertManager::instance().setAlertSettings(values->mail, values->serverName);
     DeliveredJob::openRecord(values->settings + u"/delivered jobs.db"_s);
     removeFormerRecord(values->root);
     MetadataManager::instance().setDatasetsFolder(values->datasets);

@@ -1,6 +1,6 @@
 #include "supportkit/environment/user_global_data.h"
 
-#include "corekit/log/log_interface.h"
+#include "corekit/problems/alert_manager.h"
 #include "corekit/text/cdata_fixer.h"
 #include "corekit/xml/xml_node.h"
 
@@ -26,10 +26,10 @@ void UserGlobalData::read()
         const QString aside = m_path + u".bad"_s;
         QFile::remove(aside);
         const bool moved = QFile::rename(m_path, aside);
-        ZECore::Logging::instance().log(ZECore::LogType::Error,
-                                        moved ? u"The data that scripts share can't be read; it was set aside as '%1'"_s
-                                              : u"The data that scripts share can't be read from '%1'"_s,
-                                        moved ? aside : m_path);
+        const QString text = moved ? u"The data that scripts share can't be read; it was set aside as '%1'"_s
+                                   : u"The data that scripts share can't be read from '%1'"_s;
+        // Scripts may number orders with it, and begin at one again now.
+        ZECore::AlertManager::instance().addTrouble(m_path, {ZECore::LogType::Error, text, moved ? aside : m_path});
         return;
     }
     for (const XmlNode &field : document->children) {

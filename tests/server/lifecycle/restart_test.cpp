@@ -128,6 +128,16 @@ TEST_F(Restart, LostPreferencesAreOnTheDashboardUntilTheyAreStoredAgain)
     EXPECT_TRUE(waitFor([&] { return !dashboardHolds("Server settings are corrupt"); }));
 }
 
+TEST_F(Restart, DamagedDataAreOnTheDashboard)
+{
+    writeFile(server.dataFolder("tickets/1A") + "/000001A.xml", "<Ticket");
+    writeFile(server.dataFolder("settings") + "/UserGlobalData.xml", "<UserGlobalData");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.answers(); }));
+    EXPECT_TRUE(dashboardHolds("Job tickets are damaged"));
+    EXPECT_TRUE(dashboardHolds("The data that scripts share can't be read"));
+}
+
 TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
 {
     maker.connect(maker.folder("In", in), maker.folder("Out", out));
