@@ -27,6 +27,7 @@ const QString toReactivate = u"FlowsToReactivate"_s;
 const QString toSkip = u"FlowsToSkip"_s;
 const QString notStartedText =
     u"Flow '%1' was active, but has not started again with the server; it stays off until you activate it"_s;
+const QString lostListText = u"No flow has started with the server, since '%1' doesn't say any more which were active"_s;
 
 void reportFlow(LogType type, const char *text, const QString &argument, const QString &flowName = {})
 {
@@ -155,6 +156,7 @@ bool FlowSchedule::start(const QString &id, bool isReactivation)
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
         return false;
     }
+    ElementProblems::instance().remove({}, toReactivate);
     m_flowStarts(id);
     {
         const std::lock_guard lock(m_mutex);
@@ -385,11 +387,15 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
     if (!m_settings.values()->reactivateFlows)
         return;
     const auto settings = openFlowMemory();
+    // Each start writes the list, even when it is empty.
+    if (!settings->contains(toReactivate) && !m_flows.getFlowIdList().isEmpty())
+        AlertManager::instance().addTrouble(toReactivate, {LogType::Warning, lostListText, settings->fileName()});
     const QStringList wereActive = flowsIn(*settings, toReactivate);
     const QStringList skipped = flowsIn(*settings, toSkip);
     for (const QString &id : wereActive) {
         if (!m_flows.getFlow(id) && m_flows.unreadFiles().isEmpty()) {
-            reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);
+            const QString text = u"Flow %1 is not automatically reactivated since it is no longer registered"_s;
+            AlertManager::instance().addTrouble(id, {LogType::Warning, text, id});
         } else if (lastRunWasKilled && skipped.contains(id)) {
             leaveOff(id, u"Flow %1 is not automatically reactivated since the server was terminated unexpectedly"_s);
         } else {

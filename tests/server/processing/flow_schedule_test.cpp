@@ -245,6 +245,23 @@ TEST_F(Schedule, EachStartTellsOfAFlowThatStaysOffUntilSomebodyDecidesAboutIt)
     EXPECT_EQ(memory()->value(u"FlowsToSkip"_s).toString(), "3");
 }
 
+TEST_F(Schedule, AStartTellsWhenActiveFlowsOrTheirListAreLost)
+{
+    const auto troubles = [] { return ElementProblems::instance().all().size(); };
+    schedule.recallFlows(false);
+    EXPECT_EQ(troubles(), 0) << "there is no flow yet";
+    submit("1");
+    schedule.recallFlows(false);
+    EXPECT_EQ(troubles(), 1);
+    schedule.startRemembering();
+    EXPECT_TRUE(schedule.startFlowById("1"));
+    EXPECT_EQ(troubles(), 0);
+    memory()->setValue(memoryKey, "1;2");
+    schedule.recallFlows(false);
+    EXPECT_EQ(troubles(), 1) << "the file of flow 2 is lost";
+    ElementProblems::instance().remove({}, "2");
+}
+
 TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
 {
     submit("1");
