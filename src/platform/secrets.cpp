@@ -60,6 +60,9 @@ QString machineFile(const QString &name)
 QByteArray installationKey()
 {
     const QString path = machineFile("secret.key");
+    // One that was cut off opens nothing any more, and no new password could be protected.
+    if (const QFileInfo present(path); present.isFile() && present.size() != keySize)
+        QFile::remove(path);
     const QByteArray key = path.isEmpty() ? QByteArray() : readOrMake(path, randomBytes(keySize));
     return key.size() == keySize ? key : QByteArray();
 }

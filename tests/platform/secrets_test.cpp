@@ -24,8 +24,11 @@ TEST(Secrets, AProtectedTextComesBackOnlyHere)
     QString changed = stored;
     changed[20] = changed[20] == 'A' ? 'B' : 'A';
     EXPECT_EQ(unprotectText(changed), std::nullopt);
-    QFile::remove(qEnvironmentVariable("NEVARO_ROOT") + "/machine/secret.key");
+    const QString key = qEnvironmentVariable("NEVARO_ROOT") + "/machine/secret.key";
+    QFile::remove(key);
     EXPECT_EQ(unprotectText(stored), std::nullopt);
+    writeFile(key, "cut off");
+    EXPECT_EQ(unprotectText(protectText(plain).value()), plain);
 }
 
 TEST(Secrets, WithoutAKeyNothingIsProtected)

@@ -139,9 +139,12 @@ QStringList SettingsDocument::merge(const SettingsDocument &other)
         XmlNode *ours = find(renamedKeys.value(key, key));
         if (!ours)
             return;
-        if (fits(*ours, readable(theirs)))
+        const bool isFit = fits(*ours, readable(theirs));
+        if (isFit)
             write(*ours, theirs.text); // A password that is already protected stays as it is.
-        else
+        // The key to it is lost, or can't be read at present.
+        const bool isLocked = isPassword(theirs) && !platform::unprotectText(theirs.text);
+        if (!isFit || isLocked)
             unfit.append(key);
     });
     return unfit;

@@ -24,7 +24,7 @@ public:
     void setAttribute(const QString &key, const QString &name, const QString &value);
 
     // Takes over the values of all entries that both have, old keys under their present names. What doesn't fit its type is left
-    // out; answers the keys of these.
+    // out; answers the keys of these, and of passwords that can't be read with this installation's key.
     QStringList merge(const SettingsDocument &other);
 
     // The keys of the passwords that stand in the clear, because there is no key to protect them.

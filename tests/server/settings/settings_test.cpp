@@ -102,9 +102,13 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
 {
     OstrelSettings first;
     ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
-    ASSERT_TRUE(first.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}, {"Processing/ConcurrentFileTransfers", "7"}})));
+    ASSERT_TRUE(first.submit(submission({{"MailSend/SMTPServerAddress", "smtp"},
+                                         {"MailSend/SMTPPassword", "s3cret"},
+                                         {"Processing/ConcurrentFileTransfers", "7"}})));
     const QByteArray stored = contentOf(fileOf(first));
     writeFile(fileOf(first), QByteArray(stored).replace(">7<", ">many<"));
+    const QString key = qEnvironmentVariable("NEVARO_ROOT") + "/machine/secret.key";
+    ASSERT_TRUE(QFile::rename(key, key + " is away"));
 
     OstrelSettings second;
     EXPECT_EQ(second.load(), OstrelSettings::Loaded::Repaired);
@@ -113,6 +117,12 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
     EXPECT_EQ(second.values()->mail.smtpServer, "smtp");
     EXPECT_EQ(second.values()->root, first.values()->root);
     EXPECT_TRUE(contentOf(second.values()->settings + "/settingsNew.bad").contains(">many<"));
+
+    EXPECT_TRUE(second.loadNotice().text.contains("SMTPPassword"));
+    ASSERT_EQ(std::rename(QFile::encodeName(key + " is away"), QFile::encodeName(key)), 0);
+    OstrelSettings third;
+    EXPECT_EQ(third.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(third.values()->mail.smtpPassword, "s3cret");
 }
 
 TEST_F(ServerSettings, AFileThatNamesNoFolderForTheLogLeavesItInTheData)
