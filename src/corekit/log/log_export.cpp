@@ -8,6 +8,7 @@
 #include "platform/file_replacement.h"
 
 #include <QDir>
+#include <QFileInfo>
 
 #include <cerrno>
 
@@ -81,6 +82,9 @@ QString LogExport::writeDay(const LogDatabase &log, const QDate &day) const
     if (!writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)))
         return file.error() == QFile::NoError ? u"the log database can't be read"_s : file.errorString();
     file.write("</message-list>\n");
+    // A log that was put back from a backup holds only a part of the day that had been written from the whole one.
+    if (QFileInfo(fileOf(day)).size() > file.size())
+        return {};
     return file.commit() ? QString() : file.errorString();
 }
 

@@ -283,7 +283,12 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     EXPECT_EQ(files, QStringList{"Press_1 logs " + yesterday.toString(Qt::ISODate) + ".xml"});
     const QByteArray xml = contentOf(days.folder + '/' + files.value(0));
     EXPECT_TRUE(xml.contains("type=\"info\">a &lt; 'b'</message>\n</message-list>")) << xml.constData();
-    QFile::remove(days.folder + '/' + files.value(0));
+    const QString exported = days.folder + '/' + files.value(0);
+    writeFile(exported, xml + xml);
+    database.setState("exported", {});
+    ASSERT_EQ(days.writeMissingDays(database), "");
+    EXPECT_EQ(contentOf(exported), xml + xml) << "the log came from a backup and holds less of that day";
+    QFile::remove(exported);
     ASSERT_EQ(days.writeMissingDays(database), "");
     EXPECT_TRUE(QDir(days.folder).isEmpty());
 
