@@ -67,11 +67,14 @@ bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
 std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
     const QString file = originalsListOf(element, *active.settings->values());
-    const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::openOrCreate(file, watched);
+    auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::openOrCreate(file, watched);
+    // Each original would fail by itself, and seem to lack disk space.
+    if (list && !QFileInfo(file).isWritable())
+        list.reset();
     if (!list && QFileInfo::exists(file)) {
         reportFailure(
             *active.flow, element,
-            "The list of the originals that have been taken, '%1', can't be read, so no more are taken. To process all of them "
+            "The list of the originals that have been taken, '%1', can't be used, so no more are taken. To process all of them "
             "again, choose \"Reprocess originals\" and restart the flow",
             file);
     } else if (!list) {
