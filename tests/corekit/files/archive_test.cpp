@@ -310,7 +310,8 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         if (file) {
             EXPECT_EQ(FileHandler::readFile(out + '/' + file), QByteArray(content)) << what;
             const DiskShortage shortage;
-            EXPECT_TRUE(RarHelper::extractFiles(archive, out, password).lacksSpace) << what;
+            const bool needsNoSpace = QByteArray(content).isEmpty();
+            EXPECT_TRUE(needsNoSpace || RarHelper::extractFiles(archive, out, password).lacksSpace) << what;
         }
     }
 }
