@@ -122,6 +122,25 @@ void leaveOutCompanions(QList<MailFile> &files)
     files.removeIf([&](const MailFile &file) { return companions.contains(file.path); });
 }
 
+// The line that begins there, with its end.
+QByteArrayView lineAt(const QByteArray &text, qsizetype start)
+{
+    const qsizetype end = text.indexOf('\n', start);
+    return QByteArrayView(text).sliced(start, (end < 0 ? text.size() : end + 1) - start);
+}
+
+bool startsWithoutCase(QByteArrayView line, QByteArrayView start)
+{
+    return line.first(std::min(line.size(), start.size())).compare(start, Qt::CaseInsensitive) == 0;
+}
+
+// Some programs break a long header so that a line of blanks stands within it.
+bool goesOnWithHeaders(QByteArrayView line)
+{
+    static const QRegularExpression header(u"^([!-9;-~]+:|[ \\t]+\\S)"_s);
+    return header.match(QString::fromLatin1(line)).hasMatch();
+}
+
 // Some web forms end the headers with a line of blanks, and others leave out the empty line in front of base64. The library then
 // takes the content for headers, and drops it.
 QByteArray withEmptyLinesBelowHeaders(const QByteArray &mail)
@@ -129,22 +148,23 @@ QByteArray withEmptyLinesBelowHeaders(const QByteArray &mail)
     static const QRegularExpression base64(u"^[A-Za-z0-9+/]{40,}=*\\s*$"_s);
     enum { Headers, HeadersOfBase64, Content } place = Headers;
     QByteArray result;
-    for (qsizetype start = 0, end = 0; start < mail.size(); start = end) {
-        end = mail.indexOf('\n', start) + 1;
-        if (end == 0)
-            end = mail.size();
-        const QByteArray line = mail.sliced(start, end - start);
-        const bool isBlank = place != Content && line.trimmed().isEmpty();
+    result.reserve(mail.size());
+    for (qsizetype start = 0; start < mail.size();) {
+        const QByteArrayView line = lineAt(mail, start);
+        start += line.size();
+        const QByteArrayView next = lineAt(mail, start);
+        const bool isEmpty = line == "\n" || line == "\r\n";
+        const bool isBlank = place != Content && !isEmpty && line.trimmed().isEmpty() && !goesOnWithHeaders(next);
         const bool isContent = place == HeadersOfBase64 && base64.match(QString::fromLatin1(line)).hasMatch();
-        if (isBlank || isContent) {
+        if (isBlank || isContent)
             result += "\r\n";
-            place = Content;
-        }
         if (!isBlank)
             result += line;
-        if (line.startsWith("--")) // It may be a boundary.
+        if (isEmpty || isBlank || isContent)
+            place = Content;
+        else if (line.startsWith("--") && startsWithoutCase(next, "content-")) // A boundary.
             place = Headers;
-        else if (place == Headers && line.toLower().startsWith("content-transfer-encoding: base64"))
+        else if (place == Headers && startsWithoutCase(line, "content-transfer-encoding: base64"))
             place = HeadersOfBase64;
     }
     return result;
@@ -177,10 +197,13 @@ Owned<GMimeMessage> readMessage(const QString &path)
     QFile file(path);
     if (!hasDroppedLines || file.size() > largestCorrected || !file.open(QIODevice::ReadOnly))
         return message;
-    QByteArray mail = file.readAll();
+    const QByteArray original = file.readAll();
+    QByteArray mail = original;
     if (mail.contains("\r\r\n\r\r\n")) // Some servers add a carriage return to each line end, although it has one.
         mail.replace("\r\r\n", "\r\n");
     const QByteArray corrected = withEmptyLinesBelowHeaders(mail);
+    if (corrected == original)
+        return message;
     const Owned<GMimeStream> copy(g_mime_stream_mem_new_with_buffer(corrected, size_t(corrected.size())));
     return parseMessage(copy.get());
 }
