@@ -154,17 +154,19 @@ bool MailSession::logIn(const Request &request)
     return perform(request) || logInReadably(request);
 }
 
-// Without a word of the server, libcurl has found no mechanism that both know.
+// Without a word of the server, libcurl has found no mechanism that both know. The login may also have failed because the mailbox
+// is in use, for instance. What libcurl has kept secret until then must not be read on the way now.
 bool MailSession::mayTakeReadablePassword() const
 {
-    return m_result == CURLE_LOGIN_DENIED && (m_offersSecuredPassword || m_refusal.isEmpty());
+    return m_isSecure && m_result == CURLE_LOGIN_DENIED && (m_offersSecuredPassword || m_refusal.isEmpty());
 }
 
 // Many servers offer mechanisms for which they would have to know the passwords, and only know hashes of them. libcurl prefers
-// these, and tries no other.
+// these, and tries no other. By POP3, the mailbox does that with USER and PASS, which every server knows: each wrong try may
+// bring the account nearer to being locked.
 bool MailSession::logInReadably(const Request &request)
 {
-    if (!mayTakeReadablePassword())
+    if (m_protocol == MailProtocol::Pop3 || !mayTakeReadablePassword())
         return false;
     const QString reason = m_error;
     for (const char *mechanism : {"PLAIN", "LOGIN"}) {
@@ -193,7 +195,8 @@ bool MailSession::logInSecurely(const Request &request)
         }
         log_debug("Failed to connect to mail server by using "_L1 + label, place);
         errors.append(label + ": "_L1 + m_error);
-        if (isConnectionFailure(m_result))
+        const bool hasRefusedPassword = mechanism.needsTls && !m_refusal.isEmpty();
+        if (isConnectionFailure(m_result) || hasRefusedPassword)
             break;
     }
     m_error = errors.join("; "_L1);

@@ -35,7 +35,7 @@ public:
     // leave debug records.
     bool logIn(const Request &);
 
-    // True when the last login was refused, but perhaps only for its mechanism.
+    // True when the last login was refused over TLS, but perhaps only for its mechanism.
     bool mayTakeReadablePassword() const;
 
     // Runs another request with the mechanism that worked.

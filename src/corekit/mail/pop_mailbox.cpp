@@ -48,8 +48,10 @@ bool PopMailbox::logIn(std::stop_token stop)
     MailboxLogin nobody = m_account;
     nobody.login.clear();
     const auto inOneLine = [](const QString &text) { return text.toUtf8().replace('\r', "").replace('\n', ""); };
-    return m_connection.open(nobody, stop) && command("USER " + inOneLine(m_account.login)) &&
-           command("PASS " + inOneLine(m_account.password));
+    if (!m_connection.open(nobody, stop) || !command("USER " + inOneLine(m_account.login)))
+        return false;
+    // Some servers repeat what they refuse.
+    return command("PASS " + inOneLine(m_account.password)) || fail(QString(m_error).replace(m_account.password, u"***"_s));
 }
 
 // An old server is, and refuses UIDL. Another may only be unable to answer just now: under ids of our own, all messages would
