@@ -78,6 +78,8 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     if (!logIn(stop) || !command("STAT", &status))
         return false;
     m_messages = status.split(' ').value(1).toInt();
+    if (m_messages == 0) // Some servers then refuse to list ids.
+        return true;
     if (m_messages > mostMessagesListed)
         return fail(u"The mail server lists messages without end"_s);
     QBuffer buffer(&list);

@@ -244,8 +244,10 @@ TEST(ImapMailbox, WhatOthersHaveMarkedStaysWhereOnlyAllCanBeExpunged)
 TEST(PopMailbox, MessagesGetNoOtherIdsWhenTheServerIsBusy)
 {
     const QTemporaryDir dir;
-    for (const QString &name : {u"busy"_s, u"without ids"_s}) {
-        writeFile(dir.filePath(name) + "/1", "Subject: one\r\n\r\n");
+    for (const QString &name : {u"empty and busy"_s, u"busy"_s, u"without ids"_s}) {
+        ASSERT_TRUE(QDir(dir.path()).mkdir(name));
+        if (name != "empty and busy")
+            writeFile(dir.filePath(name) + "/1", "Subject: one\r\n\r\n");
         const TestServer server("mail/mail_server.py", {"pop3", dir.filePath(name)});
         const auto mailbox = MailProtocolManager::create("POP3");
         const MailboxLogin login{.server = serverAt(server), .login = "anna", .password = "secret"};
