@@ -24,8 +24,7 @@ constexpr int ftpPollMilliseconds = 20;
 constexpr std::chrono::seconds ftpEarlyAttemptSilence(3);
 constexpr int ftpAttempts = 4;
 
-// Otherwise some servers on Windows take our names for text in a code page: "café" becomes "cafÃ©". The asterisk lets others
-// refuse the command.
+// The asterisk lets servers refuse the command.
 constexpr char askForUtf8[] = "*OPTS UTF8 ON";
 
 // A server may refuse each file with as many words as fill the disk with the log.
@@ -224,6 +223,10 @@ bool FtpConnection::logIn()
     for (const std::chrono::milliseconds pause : ftpPausesWhileFull) {
         if (attempt())
             return true;
+        // Some old servers hang up when they don't know a command.
+        const bool hasHungUp = m_lastReply.startsWith('2') && !m_hasTimedOut;
+        if (hasHungUp && std::exchange(m_options.asksForUtf8, false))
+            continue;
         if (!isFull(m_lastReply))
             return false;
         const QDeadlineTimer end(pause);
@@ -523,7 +526,8 @@ CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
     const auto mayRepeat = [&] { return !m_options.passive && isRepeatable(); };
     CURLcode result = CURLE_OK;
     for (int attempt = 1; attempt <= ftpAttempts; ++attempt) {
-        const QByteArrayList greeting = mayConnectAnew() ? QByteArrayList{askForUtf8} : QByteArrayList();
+        const bool asksForUtf8 = m_options.asksForUtf8 && mayConnectAnew();
+        const QByteArrayList greeting = asksForUtf8 ? QByteArrayList{askForUtf8} : QByteArrayList();
         const FtpCommandList commands = makeCommandList(greeting + m_commands);
         curl_easy_setopt(m_handle, CURLOPT_QUOTE, commands.get());
         QDeadlineTimer silence(ftpEarlyAttemptSilence);

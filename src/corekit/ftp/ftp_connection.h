@@ -40,6 +40,9 @@ public:
         bool passive = true;
         bool binary = true;
 
+        // Has the server take our names for UTF-8, and give its own in it. Otherwise some on Windows use a code page for both.
+        bool asksForUtf8 = false;
+
         // An empty host means no proxy, whatever the environment says.
         QByteArray proxyHost = "";
 

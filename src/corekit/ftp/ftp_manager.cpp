@@ -142,6 +142,11 @@ void FtpManager::setPassive(bool passive)
     m_connection->options().passive = passive;
 }
 
+void FtpManager::askForUtf8(bool asks)
+{
+    m_connection->options().asksForUtf8 = asks;
+}
+
 bool FtpManager::setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password,
                                   int port)
 {

@@ -69,6 +69,10 @@ public:
     void setBinary(bool binary);
     void setPassive(bool passive);
 
+    // For names that we give. Without it, some servers on Windows make "cafÃ©" of "café". They list names in their code page
+    // then, and folders and originals that are known by these are only found without it.
+    void askForUtf8(bool asks);
+
     // The type is "No proxy", "Tunneling proxy", "SOCKS4 proxy" or "SOCKS5 proxy".
     bool setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
 

@@ -18,6 +18,8 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
         return LogMessage{LogType::Error, cannotReachFtpText, SilentSites::explanation.toString()};
     server.setBinary(access.binary);
     server.setPassive(access.passive);
+    const QByteArray directory = access.directory.toLatin1();
+    server.askForUtf8(direction == FtpDirection::Send && QString::fromUtf8(directory).toUtf8() == directory);
     if (!server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort)) {
         return failure(direction == FtpDirection::Send ? u"Can't set FTP proxy settings; error message: %1"_s
                                                        : u"Can't set proxy FTP settings; error message: %1"_s);

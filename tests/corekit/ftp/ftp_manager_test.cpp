@@ -312,13 +312,17 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
     EXPECT_FALSE(Client(other).isFileExists("/flyer.pdf"));
 }
 
-TEST_F(FtpManagerTest, OnWindowsNamesKeepTheirLetters)
+TEST_F(FtpManagerTest, NamesKeepTheirLetters)
 {
-    const TestServer server("ftp/ftp_server.py", {root.path(), "windows"});
-    Client client(server);
-    EXPECT_FALSE(client.isDirExists("breaks off"));
-    ASSERT_TRUE(client.store(diskPath("/etc/hostname"), remoteName("café.pdf"))) << client.getLastError();
-    EXPECT_TRUE(QFile::exists(home + "/café.pdf"));
+    for (const char *kind : {"windows", "old"}) {
+        const TestServer server("ftp/ftp_server.py", {root.path(), kind});
+        FtpManager client;
+        client.askForUtf8(true);
+        ASSERT_TRUE(client.connectToHost("127.0.0.1", server.port) && client.login("anna", "secret")) << client.getLastError();
+        EXPECT_FALSE(client.isDirExists("breaks off"));
+        ASSERT_TRUE(client.store(diskPath("/etc/hostname"), remoteName("café.pdf"))) << client.getLastError();
+        EXPECT_TRUE(QFile::remove(home + "/café.pdf")) << kind;
+    }
 }
 
 TEST_F(FtpManagerTest, TellsAMissingFileFromOneThatMayNotBeRenamed)
