@@ -129,8 +129,12 @@ QString ImapMailbox::getMessageKey(int message)
 // A mailbox that begins its ids anew gets another validity.
 bool ImapMailbox::mayReuseKey(const QString &key) const
 {
-    const bool isOfThisValidity = key.section(u'/', -2, -2) == QString::fromLatin1(m_validity);
-    return isOfThisValidity && key.section(u'/', -1).toLongLong() >= m_nextUid;
+    return !mayHaveChangedKey(key) && key.section(u'/', -1).toLongLong() >= m_nextUid;
+}
+
+bool ImapMailbox::mayHaveChangedKey(const QString &key) const
+{
+    return key.section(u'/', -2, -2) != QString::fromLatin1(m_validity);
 }
 
 bool ImapMailbox::fetchMessage(int message, const QString &path)

@@ -46,6 +46,9 @@ public:
     // True when a new message could get the key of one that has gone.
     virtual bool mayReuseKey(const QString &key) const = 0;
 
+    // True when the message that had this key could have another one now.
+    virtual bool mayHaveChangedKey(const QString &key) const = 0;
+
     // The size in bytes, or 0 when the server does not tell it.
     virtual qint64 getMessageSize(int message) = 0;
 

@@ -21,6 +21,7 @@ public:
     bool isReady() const override { return m_connection.isReady(); }
     QString getMessageKey(int message) override;
     bool mayReuseKey(const QString &key) const override;
+    bool mayHaveChangedKey(const QString &key) const override;
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int message) const override;
     bool fetchMessage(int message, const QString &file) override;
@@ -60,6 +61,7 @@ public:
     bool isReady() const override { return m_connection.isReady(); }
     QString getMessageKey(int message) override;
     bool mayReuseKey(const QString &) const override { return true; }
+    bool mayHaveChangedKey(const QString &) const override { return true; }
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int) const override { return false; }
     bool fetchMessage(int message, const QString &file) override;

@@ -258,12 +258,13 @@ bool MailPoll::take(int message, const QString &key, const QString &login, const
     return true;
 }
 
-// While it is listed under its former id, too, somebody has put it there a second time.
+// While it is listed under its former id, too, or would still have that, somebody has put it there a second time.
 bool MailPoll::hasGotAnotherId(const QString &content, const QString &login, const Mailbox &mailbox) const
 {
     const QString hash = content.mid(content.lastIndexOf(u'/'));
+    const auto isFormer = [&](const QString &key) { return !mailbox.messages.contains(key) && m_server->mayHaveChangedKey(key); };
     return !hash.isEmpty() && std::ranges::any_of(m_originals->getStoredFilesPath(), [&](const QString &key) {
-        return key.endsWith(hash) && isOfAccount(key, login) && !mailbox.messages.contains(key.chopped(hash.size()));
+        return key.endsWith(hash) && isOfAccount(key, login) && isFormer(key.chopped(hash.size()));
     });
 }
 
@@ -295,7 +296,7 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
     };
     for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList()) {
         const bool mayForget = !mailbox.messages.isEmpty() || m_server->mayReuseKey(key);
-        if (isOfAccount(key, login.login) && !isListed(key) && mayForget)
+        if (!isListed(key) && mayForget && isOfAccount(key, login.login))
             m_originals->removeFile(key);
     }
     if (!mailbox.isComplete)

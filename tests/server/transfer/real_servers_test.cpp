@@ -388,8 +388,15 @@ TEST_P(RealMailbox, MessagesThatStayAreTakenOnceAlsoWhenTheServerGivesThemOtherI
     // Somebody wants it a second time.
     writeFile(maildir() + "/new/3", mailWithFile("b.pdf"));
     expectResults({"a.pdf", "b.pdf", "b2.pdf"});
+    // And once more, from the folder into which he has moved all.
+    for (const QString &folder : {maildir() + "/cur/", maildir() + "/new/"})
+        for (const QString &message : FileHandler::getFileList(folder))
+            ASSERT_TRUE(QFile::remove(folder + message));
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("There are 0 messages in the box"); }));
+    writeFile(maildir() + "/new/4", mailWithFile("b.pdf"));
+    expectResults({"a.pdf", "b.pdf", "b2.pdf", "b3.pdf"});
     EXPECT_TRUE(server.stop());
-    EXPECT_EQ(results(), (QStringList{"a.pdf", "b.pdf", "b2.pdf"}));
+    EXPECT_EQ(results(), (QStringList{"a.pdf", "b.pdf", "b2.pdf", "b3.pdf"}));
 }
 
 TEST_P(RealMailbox, AnUnknownCertificateIsRefusedAndDescribed)
