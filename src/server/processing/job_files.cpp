@@ -2,6 +2,7 @@
 
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "platform/files.h"
 #include "server/processing/own_folders.h"
@@ -130,9 +131,11 @@ void JobFiles::putBack(JobResult result)
         return;
     const QString home = folderOf(began.getHomePath());
     const IJT now = m_run.presentTicket();
-    // A job that was taken apart has ended here, and may have left nothing, or a file that can't be removed yet.
+    // A job that was taken apart has ended here, and may have left nothing, or a file that can't be removed yet. One that
+    // somebody has changed meanwhile is not removed, but processed again.
+    const QString file = now.getActiveFileName();
     const bool isHere =
-        now.isTakenIn() && !now.hasLeftFlow() && FileHandler::presenceOf(now.getActiveFileName()) != Presence::Gone;
+        now.isTakenIn() && !Leftovers::instance().contains(file) && FileHandler::presenceOf(file) != Presence::Gone;
     const bool isKeptByScript = result == JobResult::Hold && !m_run.hasProblem();
     const auto isNear = [&] { return FileHandler::answers(home) && lieOnOneVolume(folderOf(began.getActiveFileName()), home); };
     const bool mayReturn = isHere && !isKeptByScript && (result == JobResult::Finalize || isNear());

@@ -212,3 +212,19 @@ TEST_F(ElementRun, AJobThatHasEndedStaysAwayWhenItsFileCannotBeRemoved)
     }).join();
     EXPECT_TRUE(QDir(in.getFolderPath()).isEmpty());
 }
+
+// Somebody has written to it after the step had measured it.
+TEST_F(ElementRun, AJobThatHasChangedWhileItEndedComesHome)
+{
+    addElement("Compress");
+    openToAll(in.getFolderPath());
+    startRun();
+    JobFiles files(*run, root.filePath("taken"));
+    ASSERT_FALSE(files.takeIn([] {}));
+    JobStep step = run->step();
+    step.keepLateAdditions();
+    write(run->jobPath(), "a longer job");
+    EXPECT_TRUE(step.commit(run->log()));
+    files.putBack(JobResult::Finalize);
+    EXPECT_EQ(filesIn("In"), (Files{{"a.pdf", "a longer job"}}));
+}
