@@ -135,7 +135,8 @@ QByteArray readXmpPacket(const QString &path)
     if (const auto packet = known.find(state))
         return *packet;
     const std::optional<QByteArray> packet = packetIn(file);
-    if (packet && state.isSettled() && FileState::of(file) == state)
+    // After an error the packet may only seem to be missing, and the job waits to ask again.
+    if (packet && file.error() == QFileDevice::NoError && state.isSettled() && FileState::of(file) == state)
         known.add(state, *packet);
     return packet.value_or(QByteArray());
 }

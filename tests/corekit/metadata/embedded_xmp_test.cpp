@@ -4,6 +4,7 @@
 #include "corekit/metadata/picture_tags.h"
 #include "corekit/metadata/xmp_packet.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 #include "support/sample_pdf.h"
 
 #include <gtest/gtest.h>
@@ -153,6 +154,20 @@ TEST(EmbeddedXmp, ReadsOnWhileSomebodySwapsTheFileWithAPipe)
         const QString extension = FileExtensionManager::getExtension(photo);
         EXPECT_TRUE(extension.isEmpty() || extension == u".jpg"_s) << extension;
     }
+}
+
+// The job waits then, and asks again.
+TEST(EmbeddedXmp, IsReadAgainAfterAShareHasNotAnswered)
+{
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath(u"photo.jpg"_s);
+    writePhoto(photo, iptcText(90, "Ulm"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50)); // Only what was written a while ago is remembered.
+    std::thread([&] {
+        refuseCalls({{SYS_read, EIO}});
+        EXPECT_TRUE(readXmpPacket(photo).isEmpty());
+    }).join();
+    EXPECT_TRUE(readXmpPacket(photo).contains("Ulm"));
 }
 
 // Tens of thousands of entries that lead to one long list would fill the memory.
