@@ -24,6 +24,8 @@ constexpr int formerSecretLength = 43;
 // The mark is followed by the Base64 of nonce, ciphertext and tag.
 const QString mark = "enc1:";
 
+const QString keyName = "secret.key";
+
 QByteArray randomBytes(int count)
 {
     QByteArray bytes(count, 0);
@@ -59,12 +61,18 @@ QString machineFile(const QString &name)
 
 QByteArray installationKey()
 {
-    const QString path = machineFile("secret.key");
-    // One that was cut off opens nothing any more, and no new password could be protected.
-    if (const QFileInfo present(path); present.isFile() && present.size() != keySize)
-        QFile::remove(path);
+    const QString path = machineFile(keyName);
     const QByteArray key = path.isEmpty() ? QByteArray() : readOrMake(path, randomBytes(keySize));
     return key.size() == keySize ? key : QByteArray();
+}
+
+// It opens nothing any more, and no new password could be protected. Only whoever stores one may call this: another program may
+// have made a new key meanwhile, or somebody is putting it back from a backup.
+void removeCutOffKey()
+{
+    const QFileInfo present(machineFile(keyName));
+    if (present.isFile() && present.size() != keySize)
+        QFile::remove(present.filePath());
 }
 
 // What is protected, or nothing when the text is plain.
@@ -122,6 +130,7 @@ std::optional<QString> protectText(const QString &plain)
 {
     if (plain.isEmpty() || !protectedBytes(plain).isEmpty())
         return plain;
+    removeCutOffKey();
     const QByteArray key = installationKey();
     const QByteArray stored = key.isEmpty() ? key : encrypt(plain.toUtf8(), key);
     return stored.isEmpty() ? std::nullopt : std::optional(mark + QString::fromLatin1(stored.toBase64()));

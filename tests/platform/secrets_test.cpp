@@ -28,6 +28,8 @@ TEST(Secrets, AProtectedTextComesBackOnlyHere)
     QFile::remove(key);
     EXPECT_EQ(unprotectText(stored), std::nullopt);
     writeFile(key, "cut off");
+    EXPECT_EQ(unprotectText(stored), std::nullopt);
+    EXPECT_EQ(contentOf(key), "cut off") << "somebody may be putting it back from a backup";
     EXPECT_EQ(unprotectText(protectText(plain).value()), plain);
 }
 
