@@ -59,12 +59,7 @@ QString findUnwritablePlace()
     const QString root = QFileInfo(settings).path();
     const QString logs = root + u"/logs"_s;
     // Only our own files: root may have put a copy beside them.
-    QStringList places{settings,
-                       logs,
-                       root + u"/tickets"_s,
-                       root + u"/datasets"_s,
-                       settings + u"/CountSettings.xml"_s,
-                       settings + u"/UserGlobalData.xml"_s};
+    QStringList places{settings, logs, root + u"/tickets"_s, root + u"/datasets"_s, settings + u"/CountSettings.xml"_s};
     for (const QString &database :
          {settings + u"/users.db"_s, settings + u"/jobs.db"_s, settings + u"/delivered jobs.db"_s, logs + u"/logmessages.db"_s})
         places << database << database + u"-wal"_s << database + u"-shm"_s;

@@ -149,6 +149,9 @@ TEST_F(Restart, DataThatCannotBeReadAreWaitedFor)
     const QString copy = server.dataFolder("settings") + "/users of May.db";
     writeFile(copy, {});
     ASSERT_TRUE(QFile::setPermissions(copy, {})) << "nobody waits for this one";
+    const QString scriptsData = server.dataFolder("settings") + "/UserGlobalData.xml";
+    writeFile(scriptsData, "<UserGlobalData/>");
+    ASSERT_TRUE(QFile::setPermissions(scriptsData, QFile::ReadOwner)) << "only scripts that change it need to write it";
     const QString counters = server.dataFolder("settings") + "/CountSettings.xml";
     writeFile(counters, "<Counters/>");
     const QStringList places{server.dataFolder("tickets/1A"), server.dataFolder("flows"), users, counters};
