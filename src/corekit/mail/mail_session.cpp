@@ -59,11 +59,6 @@ const ProtocolInfo &infoOf(MailProtocol protocol)
     return *std::ranges::find(mailProtocols, protocol, &ProtocolInfo::protocol);
 }
 
-QByteArray withoutLineBreaks(const QString &text)
-{
-    return QString(text).remove(u'\r').remove(u'\n').toUtf8();
-}
-
 CURL *makeHandle()
 {
     static const CURLcode initialized = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -94,6 +89,11 @@ QString certificateField(const curl_slist *fields, QLatin1StringView label)
 }
 
 } // namespace
+
+QByteArray withoutLineBreaks(const QString &text)
+{
+    return QString(text).remove(u'\r').remove(u'\n').toUtf8();
+}
 
 MailSession::MailSession(MailProtocol protocol) : m_protocol(protocol), m_curl(makeHandle()) {}
 
@@ -158,7 +158,8 @@ bool MailSession::logIn(const Request &request)
 // is in use, for instance. What libcurl has kept secret until then must not be read on the way now.
 bool MailSession::mayTakeReadablePassword() const
 {
-    return m_isSecure && m_result == CURLE_LOGIN_DENIED && (m_offersSecuredPassword || m_refusal.isEmpty());
+    const bool isRefused = m_result == CURLE_LOGIN_DENIED && (m_offersSecuredPassword || m_refusal.isEmpty());
+    return isRefused && m_isSecure && !m_isPasswordSecured;
 }
 
 // Many servers offer mechanisms for which they would have to know the passwords, and only know hashes of them. libcurl prefers

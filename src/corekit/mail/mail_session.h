@@ -12,6 +12,9 @@ namespace ZECore {
 
 enum class MailProtocol { Smtp, Pop3, Imap4 };
 
+// For a name or password in a command: behind a line break, the server would read another one.
+QByteArray withoutLineBreaks(const QString &);
+
 // One connection to a mail server, up to the login: it chooses the port, the encryption and the login mechanism. What happens on
 // the connection afterwards is its owner's business. It is used by one thread and may be aborted by any.
 class MailSession

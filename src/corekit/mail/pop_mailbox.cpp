@@ -43,15 +43,17 @@ bool PopMailbox::logIn(std::stop_token stop)
     if (m_connection.open(m_account, stop))
         return true;
     fail(m_connection.lastError());
-    if (!m_connection.mayTakeReadablePassword() || m_account.securePasswordVerification)
+    if (!m_connection.mayTakeReadablePassword())
         return false;
     MailboxLogin nobody = m_account;
     nobody.login.clear();
-    const auto inOneLine = [](const QString &text) { return text.toUtf8().replace('\r', "").replace('\n', ""); };
-    if (!m_connection.open(nobody, stop) || !command("USER " + inOneLine(m_account.login)))
+    if (!m_connection.open(nobody, stop) || !command("USER " + withoutLineBreaks(m_account.login)))
         return false;
+    const QString &password = m_account.password;
+    if (command("PASS " + withoutLineBreaks(password)))
+        return true;
     // Some servers repeat what they refuse.
-    return command("PASS " + inOneLine(m_account.password)) || fail(QString(m_error).replace(m_account.password, u"***"_s));
+    return fail(password.isEmpty() ? m_error : QString(m_error).replace(password, u"***"_s));
 }
 
 // An old server is, and refuses UIDL. Another may only be unable to answer just now: under ids of our own, all messages would
