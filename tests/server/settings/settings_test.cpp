@@ -245,14 +245,15 @@ TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
 TEST_F(ServerSettings, APortThatAnotherUserChoosesCountsMoreThanAnEarlierOne)
 {
     const QString key = "InternalCommunication/PortForListeningToPictora";
-    platform::openSettings(platform::SettingsScope::User, EnvManager::designerId())->setValue(key, 51998);
+    // Above those that the system hands out: any outgoing connection could have taken one of these.
+    platform::openSettings(platform::SettingsScope::User, EnvManager::designerId())->setValue(key, 65100);
     OstrelSettings settings;
     ASSERT_EQ(settings.load(), OstrelSettings::Loaded::New);
-    EXPECT_EQ(settings.values()->designerPort, 51998);
-    ASSERT_TRUE(settings.submit(submission({{key, "51999"}})));
+    EXPECT_EQ(settings.values()->designerPort, 65100);
+    ASSERT_TRUE(settings.submit(submission({{key, "65101"}})));
     OstrelSettings next;
     ASSERT_EQ(next.load(), OstrelSettings::Loaded::Ok);
-    EXPECT_EQ(next.values()->designerPort, 51999);
+    EXPECT_EQ(next.values()->designerPort, 65101);
 }
 
 TEST_F(ServerSettings, APortThatCannotBeOpenedFallsBackToTheOneThatWorked)
