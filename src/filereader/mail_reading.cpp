@@ -134,11 +134,16 @@ bool startsWithoutCase(QByteArrayView line, QByteArrayView start)
     return line.first(std::min(line.size(), start.size())).compare(start, Qt::CaseInsensitive) == 0;
 }
 
-// Some programs break a long header so that a line of blanks stands within it.
-bool goesOnWithHeaders(QByteArrayView line)
+// Some programs break a long header so that a line of blanks stands within it. What a web form or a text file begins with, such
+// as "Name: Bea", is no header.
+bool goesOnWithHeaders(const QByteArray &mail, qsizetype start)
 {
-    static const QRegularExpression header(u"^([!-9;-~]+:|[ \\t]+\\S)"_s);
-    return header.match(QString::fromLatin1(line)).hasMatch();
+    constexpr qsizetype longestHeader = 10'000;
+    static const QRegularExpression header(u"^(?:[ \\t]+\\S[^\\n]*\\n)*" // The rest of the long one.
+                                           "(?:(?:content|dkim|in|list|message|mime|reply|return|thread|user|x)-[a-z-]+|"
+                                           "bcc|cc|date|from|received|references|sender|subject|to):"_s,
+                                           QRegularExpression::CaseInsensitiveOption);
+    return header.match(QString::fromLatin1(mail.mid(start, longestHeader))).hasMatch();
 }
 
 // Some web forms end the headers with a line of blanks, and others leave out the empty line in front of base64. The library then
@@ -154,7 +159,7 @@ QByteArray withEmptyLinesBelowHeaders(const QByteArray &mail)
         start += line.size();
         const QByteArrayView next = lineAt(mail, start);
         const bool isEmpty = line == "\n" || line == "\r\n";
-        const bool isBlank = place != Content && !isEmpty && line.trimmed().isEmpty() && !goesOnWithHeaders(next);
+        const bool isBlank = place != Content && !isEmpty && line.trimmed().isEmpty() && !goesOnWithHeaders(mail, start);
         const bool isContent = place == HeadersOfBase64 && base64.match(QString::fromLatin1(line)).hasMatch();
         if (isBlank || isContent)
             result += "\r\n";

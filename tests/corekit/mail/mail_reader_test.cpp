@@ -233,11 +233,12 @@ TEST_F(MailReader, FilesComeWhole)
     ASSERT_TRUE(neverSent && neverSent->files.size() == 1) << m_problem.text;
     EXPECT_EQ(contentOf(neverSent->files[0].path), "hello!");
 
-    const QByteArray form = "Subject: Job\n" + together("mixed", {plain("Hello"), part("application/pdf", "aGVsbG8h\n", base64)});
+    const QByteArray form =
+        "Subject: Job\n" + together("mixed", {plain("Name: Bea"), part("application/pdf", "aGVsbG8h\n", base64)});
     for (const QByteArray &lineEnd : {QByteArray("\r\r\n"), QByteArray(" \n")}) {
         const auto odd = read(QByteArray(form).replace("\n", lineEnd));
         ASSERT_TRUE(odd && odd->files.size() == 1) << m_problem.text;
-        EXPECT_EQ(odd->data.text.trimmed(), "Hello");
+        EXPECT_EQ(odd->data.text.trimmed(), "Name: Bea") << "this is no header";
         EXPECT_EQ(contentOf(odd->files[0].path), "hello!") << "no line is empty below the headers";
     }
     const QByteArray code = QByteArray(60, 'x').toBase64() + '\n';
