@@ -223,8 +223,8 @@ bool FtpConnection::logIn()
     for (const std::chrono::milliseconds pause : ftpPausesWhileFull) {
         if (attempt())
             return true;
-        // Some old servers hang up when they don't know a command.
-        const bool hasHungUp = m_lastReply.startsWith('2') && !m_hasTimedOut;
+        // Some old servers hang up when they don't know a command. The last reply is then that to the login, or "500 Unknown".
+        const bool hasHungUp = (m_lastReply.startsWith('2') || m_lastReply.startsWith("50")) && !m_hasTimedOut;
         if (hasHungUp && std::exchange(m_options.asksForUtf8, false))
             continue;
         if (!isFull(m_lastReply))

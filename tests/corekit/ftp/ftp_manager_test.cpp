@@ -314,7 +314,7 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
 
 TEST_F(FtpManagerTest, NamesKeepTheirLetters)
 {
-    for (const char *kind : {"windows", "old"}) {
+    for (const char *kind : {"windows", "old", "strict"}) {
         const TestServer server("ftp/ftp_server.py", {root.path(), kind});
         FtpManager client;
         client.askForUtf8(true);

@@ -1,12 +1,12 @@
 """A small FTP server on loopback for the tests: ftp_server.py FOLDER [option ...]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV, and hangs up
-at OPTS. With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does
-not tell upper from lower case in the last part of a path, and reads paths as Latin-1 until it is asked for UTF-8. With "cuts"
-it lists only the first entry of a folder, and says so. With "full" it has no place for the first login. With "counts" the file
-"listings" in FOLDER grows by a byte with each listing. With "agrees" any folder can be entered, whether it is there or not.
-With "accounts" everybody but anna sees the folder of his name as the root, and can't login while there is a file "closed NAME"
-in FOLDER. With "raced", somebody at another address connects first to a client in active mode.
+at OPTS; with "strict" it says so before. With "falters" it breaks off at the first PASV, and with "impatient" after three idle
+seconds. With "windows" it does not tell upper from lower case in the last part of a path, and reads paths as Latin-1 until it is
+asked for UTF-8. With "cuts" it lists only the first entry of a folder, and says so. With "full" it has no place for the first
+login. With "counts" the file "listings" in FOLDER grows by a byte with each listing. With "agrees" any folder can be entered,
+whether it is there or not. With "accounts" everybody but anna sees the folder of his name as the root, and can't login while
+there is a file "closed NAME" in FOLDER. With "raced", somebody at another address connects first to a client in active mode.
 The folder "without end" is listed again and again, and the one in "long names" gives its files endless paths. Prints its port and
 serves until its input ends.
 """
@@ -105,7 +105,9 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("200 fine")
 
     def do_OPTS(self, _):
-        if OLD:
+        if "strict" in sys.argv[2:]:
+            self.reply("500 unknown command")
+        if OLD or "strict" in sys.argv[2:]:
             return self.connection.shutdown(socket.SHUT_RDWR)
         self.reads_utf8 = True
         self.reply("200 fine")
