@@ -26,7 +26,7 @@ public:
     // Without a login, the caller has to log in.
     bool open(const MailboxLogin &, std::stop_token);
 
-    // True when the login was refused over TLS, but perhaps only for its mechanism.
+    // True when the login was refused, but perhaps only for its mechanism, and the password need not be secured.
     bool mayTakeReadablePassword() const { return m_session.mayTakeReadablePassword(); }
 
     void close();

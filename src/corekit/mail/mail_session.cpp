@@ -154,12 +154,10 @@ bool MailSession::logIn(const Request &request)
     return perform(request) || logInReadably(request);
 }
 
-// Without a word of the server, libcurl has found no mechanism that both know. The login may also have failed because the mailbox
-// is in use, for instance. What libcurl has kept secret until then must not be read on the way now.
+// Without a word of the server, libcurl has found no mechanism that both know.
 bool MailSession::mayTakeReadablePassword() const
 {
-    const bool isRefused = m_result == CURLE_LOGIN_DENIED && (m_offersSecuredPassword || m_refusal.isEmpty());
-    return isRefused && m_isSecure && !m_isPasswordSecured;
+    return m_result == CURLE_LOGIN_DENIED && !m_isPasswordSecured && (m_offersSecuredPassword || m_refusal.isEmpty());
 }
 
 // Many servers offer mechanisms for which they would have to know the passwords, and only know hashes of them. libcurl prefers

@@ -38,7 +38,7 @@ public:
     // leave debug records.
     bool logIn(const Request &);
 
-    // True when the last login was refused over TLS, but perhaps only for its mechanism.
+    // True when the last login was refused, but perhaps only for its mechanism, and the password need not be secured.
     bool mayTakeReadablePassword() const;
 
     // Runs another request with the mechanism that worked.

@@ -1,21 +1,18 @@
-"""A small mail server on loopback for the tests: mail_server.py smtp|pop3|imap FOLDER [plain|hashed [CERTIFICATE]]
+"""A small mail server on loopback for the tests: mail_server.py smtp|pop3|imap FOLDER [plain|hashed]
 
 "anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. With "hashed" it takes only these, but
-offers CRAM-MD5, too, and greets as if it knew APOP. With a name for its certificate, it makes one and speaks TLS from the start.
-SMTP writes each message with its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their
-names, and remove what is deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID
-EXPUNGE; there somebody has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A
-folder whose name ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long
-text. In "slow", POP3 needs two seconds to tell a size, and in "busy" it refuses to tell the ids. Prints its port and serves until
-its input ends.
+offers CRAM-MD5, too, and greets as if it knew APOP. SMTP writes each message with
+its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
+deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
+has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
+ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long text. In "slow",
+POP3 needs two seconds to tell a size, and in "busy" it refuses to tell the ids. Prints its port and serves until its input ends.
 """
 import base64
 import hmac
 import os
 import socket
 import socketserver
-import ssl
-import subprocess
 import sys
 import threading
 import time
@@ -221,13 +218,6 @@ class Server(socketserver.ThreadingTCPServer):
 
 
 server = Server(("127.0.0.1", 0), Session)
-for certificate in sys.argv[4:]:
-    subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj", "/CN=test",
-                    "-addext", "subjectAltName=IP:127.0.0.1", "-keyout", certificate + ".key", "-out", certificate],
-                   check=True, capture_output=True)
-    tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-    tls.load_cert_chain(certificate, certificate + ".key")
-    server.socket = tls.wrap_socket(server.socket, server_side=True)
 threading.Thread(target=server.serve_forever, daemon=True).start()
 print(server.server_address[1], flush=True)
 sys.stdin.read()

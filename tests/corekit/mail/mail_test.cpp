@@ -12,8 +12,6 @@
 #include <QDir>
 #include <QTemporaryDir>
 
-#include <sched.h>
-#include <sys/mount.h>
 #include <thread>
 
 using namespace Qt::StringLiterals;
@@ -124,6 +122,9 @@ TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
         << "the server offers no encryption";
     EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, false))
         << mailer.getLastError();
+    const TestServer other("mail/mail_server.py", {"smtp", sent.path(), "hashed"});
+    EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, other.port, false, false))
+        << mailer.getLastError();
     mailer.abort();
     EXPECT_FALSE(mailer.send({.to = "a@x"}));
 }
@@ -189,24 +190,15 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
     EXPECT_EQ(QDir(box.path()).entryList(QDir::Files), QStringList{"2"});
 }
 
-TEST_P(MailboxTest, ALoginThatTheServerOnlySeemsToOfferIsNoObstacleWithTls)
+TEST_P(MailboxTest, ALoginThatTheServerOnlySeemsToOfferIsNoObstacle)
 {
-    const QTemporaryDir dir;
-    const QString certificate = dir.filePath("certificate");
-    const QStringList options{QString(GetParam()).left(4).toLower(), dir.path(), "hashed"};
-    const TestServer readable("mail/mail_server.py", options);
-    const TestServer encrypted("mail/mail_server.py", options + QStringList{certificate});
+    const QTemporaryDir box;
+    const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path(), "hashed"});
     const auto mailbox = MailProtocolManager::create(GetParam());
-    MailboxLogin login{.server = serverAt(readable), .login = "anna", .password = "secret"};
-    EXPECT_FALSE(mailbox->connectToHost(login, {})) << "others could read the password on its way";
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-        GTEST_SKIP() << "only root can have a certificate trusted";
-    const char *trusted = "/etc/ssl/certs/ca-certificates.crt";
-    ASSERT_EQ(::mount(QFile::encodeName(certificate), trusted, nullptr, MS_BIND, nullptr), 0);
-    login.server = serverAt(encrypted);
-    login.secureConnection = true;
+    MailboxLogin login{.server = serverAt(server), .login = "anna", .password = "secret"};
     EXPECT_TRUE(mailbox->connectToHost(login, {})) << mailbox->getLastError();
-    ::umount2(trusted, MNT_DETACH);
+    login.securePasswordVerification = true;
+    EXPECT_FALSE(mailbox->connectToHost(login, {})) << "the password would be readable";
 }
 
 TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
