@@ -30,11 +30,14 @@ KIND, FOLDER = sys.argv[1:3]
 OPTIONS = dict(option.split("=", 1) for option in sys.argv[3:])
 UNPACKED = os.environ["TEST_SERVERS"]
 WORK = tempfile.TemporaryDirectory()
+HOLDER = socket.socket()
 
 
-def free_port():
-    with socket.create_server(("127.0.0.1", 0)) as listener:
-        return listener.getsockname()[1]
+def reserve_port():
+    """The system gives the port to nobody else: HOLDER stays bound, without listening, while the server listens on it."""
+    HOLDER.bind(("127.0.0.1", 0))
+    HOLDER.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    return HOLDER.getsockname()[1]
 
 
 def write(name, text):
@@ -191,22 +194,20 @@ def start(command):
 
 
 def run_program(command_for):
-    for _ in range(3):  # Somebody else may take the port first.
-        port = free_port()
-        command = command_for(port)
-        server = start(command)
-        while server.poll() is None and not answers(port):
-            time.sleep(0.02)
-        if server.poll() is None:
-            print(port, flush=True)
-            while not select.select([sys.stdin], [], [], 0.2)[0]:
-                if server.poll() is not None:  # It was seen to end by itself. Its owners would start it again.
-                    server = start(command)
-            if server.poll() is None:
-                os.killpg(server.pid, signal.SIGKILL)
-                server.wait()
-            return
-    sys.exit(KIND + " does not start")
+    port = reserve_port()
+    command = command_for(port)
+    server = start(command)
+    while not answers(port):
+        if server.poll() is not None:
+            sys.exit(KIND + " does not start")
+        time.sleep(0.02)
+    print(port, flush=True)
+    while not select.select([sys.stdin], [], [], 0.2)[0]:
+        if server.poll() is not None:  # It was seen to end by itself. Its owners would start it again.
+            server = start(command)
+    if server.poll() is None:
+        os.killpg(server.pid, signal.SIGKILL)
+        server.wait()
 
 
 def run_pyftpdlib():
@@ -269,7 +270,7 @@ def run_aiosmtpd():
 
     logging.basicConfig(level=logging.CRITICAL)
     handler = AnsweringWorld if "own" in OPTIONS else Mailbox
-    server = Controller(handler(FOLDER), "127.0.0.1", free_port(), ready_timeout=60, authenticator=check, auth_require_tls=False)
+    server = Controller(handler(FOLDER), "127.0.0.1", reserve_port(), ready_timeout=60, authenticator=check, auth_require_tls=False)
     server.start()
     serve_until_input_ends(server.port)
     server.stop()

@@ -4,6 +4,7 @@
 #include "services/namespaces.h"
 #include "services/soap_context.h"
 #include "support/files.h"
+#include "support/reserved_port.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -34,9 +35,6 @@ protected:
         environment.insert("NEVARO_ROOT", m_root.path());
         environment.insert("LD_LIBRARY_PATH", programs);
         m_watchdog.setProcessEnvironment(environment);
-        ASSERT_TRUE(m_portHolder.listen(QHostAddress::LocalHost));
-        m_port = m_portHolder.serverPort();
-        m_portHolder.close();
         write("config/Corvane/Nevaro Designer.conf",
               "[InternalCommunication]\nPortForListeningByWatchdog=" + QByteArray::number(m_port) + '\n');
         write("machine/Corvane/Nevaro Watchdog/CustomSettings.prefs",
@@ -92,8 +90,7 @@ protected:
 
     QTemporaryDir m_root;
     QProcess m_watchdog;
-    quint16 m_port = 0;
-    QTcpServer m_portHolder;
+    const quint16 m_port = reservePort();
 };
 
 TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
@@ -172,12 +169,13 @@ TEST_F(WatchdogTest, OfACopyLeavesTheOriginalAlone)
 
 TEST_F(WatchdogTest, WatchesAlsoWhileSomebodyElseHoldsItsPort)
 {
-    ASSERT_TRUE(m_portHolder.listen(QHostAddress::LocalHost, m_port));
+    QTcpServer stranger;
+    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost, m_port));
     start();
     const ProcessRef running = server(1);
     EXPECT_TRUE(waitFor([&] { return exitCodeOf({"status"}) == 0; }));
-    EXPECT_FALSE(m_portHolder.waitForNewConnection()) << "no program of ours talks to it";
-    m_portHolder.close();
+    EXPECT_FALSE(stranger.waitForNewConnection()) << "no program of ours talks to it";
+    stranger.close();
     EXPECT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
     EXPECT_EQ(exitCodeOf({"quit"}), 0);
     EXPECT_TRUE(m_watchdog.waitForFinished(60000));

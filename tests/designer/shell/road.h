@@ -4,11 +4,11 @@
 #include "env/env_manager.h"
 #include "env/ports.h"
 #include "platform/single_instance.h"
+#include "support/reserved_port.h"
 
 #include <gtest/gtest.h>
 
 #include <QProcess>
-#include <QTcpServer>
 #include <QTest>
 
 using namespace Qt::StringLiterals;
@@ -23,16 +23,12 @@ inline ProcessRef runningServer()
     return platform::SingleInstance::owner(ZECore::EnvManager::getServiceName(), companyFolder());
 }
 
-// The next free port after the given one, or the first of this process's own block. The ports lie above those that the system
-// hands out, since any outgoing connection could take one of those before the server opens it.
-inline quint16 unusedPort(quint16 after = 0)
+// A port that users may choose, and that nobody else gets.
+inline quint16 unusedPort()
 {
-    constexpr int firstPort = 61000;
-    constexpr int blocks = 500;
-    constexpr int blockSize = 8;
-    quint16 port = after ? after + 1 : quint16(firstPort + QCoreApplication::applicationPid() % blocks * blockSize);
-    while (!ZECore::ports::isFree(port))
-        ++port;
+    quint16 port = reservePort();
+    while (!ZECore::ports::isPrivate(port))
+        port = reservePort();
     return port;
 }
 
@@ -42,11 +38,8 @@ class Road : public ::testing::Test
 protected:
     void SetUp() override
     {
-        quint16 port = 0;
-        for (const QString &key : ZECore::ports::keys()) {
-            port = unusedPort(port);
-            GuiLib::writeDesignerSetting(key, port);
-        }
+        for (const QString &key : ZECore::ports::keys())
+            GuiLib::writeDesignerSetting(key, unusedPort());
     }
 
     void TearDown() override

@@ -1,5 +1,7 @@
 #include "server/support/server_process.h"
 
+#include "support/reserved_port.h"
+
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
@@ -11,30 +13,9 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-#include <netinet/in.h>
 #include <stdexcept>
-#include <sys/socket.h>
 
 using namespace Qt::StringLiterals;
-
-namespace {
-
-// The socket stays bound, without listening, until the test program ends. So the kernel gives the port to no other test, while a
-// server may still listen on it.
-int reservePort()
-{
-    const int holder = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{.sin_family = AF_INET};
-    socklen_t size = sizeof address;
-    const int on = 1;
-    if (::bind(holder, reinterpret_cast<sockaddr *>(&address), size) != 0 ||
-        ::getsockname(holder, reinterpret_cast<sockaddr *>(&address), &size) != 0 ||
-        ::setsockopt(holder, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0)
-        throw std::runtime_error("no free port");
-    return ntohs(address.sin_port);
-}
-
-} // namespace
 
 ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preferences)
 {
