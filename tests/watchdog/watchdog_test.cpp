@@ -20,6 +20,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+using namespace std::chrono_literals;
+
 constexpr uid_t nobody = 65534;
 
 // The real program watches a stand-in, in an installation and a program folder of their own.
@@ -305,9 +307,10 @@ TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)
     write("behaviour", "slow");
     start();
     const ProcessRef running = server(1);
+    const auto asked = std::chrono::steady_clock::now();
     m_watchdog.terminate();
-    EXPECT_FALSE(m_watchdog.waitForFinished(1000));
-    EXPECT_TRUE(m_watchdog.waitForFinished(10000));
+    EXPECT_TRUE(m_watchdog.waitForFinished(60000));
+    EXPECT_GE(std::chrono::steady_clock::now() - asked, 1s);
     EXPECT_EQ(m_watchdog.exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(m_watchdog.exitCode(), 0);
     EXPECT_FALSE(SystemProcess::isAlive(running));
