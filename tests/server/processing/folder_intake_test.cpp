@@ -180,10 +180,14 @@ TEST_F(FolderIntake, AJobCarriesTheMailEntriesOfAllFoldersAboveIt)
     writeFile(in() + "/Acme/a.pdf");
     start(maker, hierarchy);
     ASSERT_TRUE(waitFor([&] { return arrived() == QStringList{"a.pdf"}; }));
+    // The ticket gets another place once its job has arrived, maybe just now.
     QByteArray tickets;
-    for (const QString &file : FileHandler::getFileList(m_server.dataFolder("tickets")))
-        tickets += contentOf(m_server.dataFolder("tickets") + '/' + file);
-    EXPECT_GE(tickets.indexOf("acme@x"), 0);
+    EXPECT_TRUE(waitFor([&] {
+        tickets.clear();
+        for (const QString &file : FileHandler::getFileList(m_server.dataFolder("tickets")))
+            tickets += contentOf(m_server.dataFolder("tickets") + '/' + file);
+        return tickets.contains("acme@x");
+    }));
     EXPECT_GT(tickets.indexOf("everybody@x"), tickets.indexOf("acme@x"));
 }
 

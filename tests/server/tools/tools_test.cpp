@@ -488,11 +488,12 @@ TEST_F(ToolFlow, DismantlerAttachesItsNameAndTheMailEntriesForAllJobsAndForItsJo
     start();
     expectResults({"a.txt"});
     const QString tickets = server.dataFolder("tickets");
-    const QStringList files = FileHandler::getFileList(tickets);
-    EXPECT_TRUE(std::ranges::any_of(files, [&](const QString &file) {
+    const auto isWanted = [&](const QString &file) {
         const QByteArray ticket = contentOf(tickets + '/' + file);
         return ticket.contains("all@x") && ticket.contains("ads@x") && ticket.contains("/A4_A5");
-    }));
+    };
+    // It gets another place once its job has arrived, maybe just now.
+    EXPECT_TRUE(waitFor([&] { return std::ranges::any_of(FileHandler::getFileList(tickets), isWanted); }));
 }
 
 TEST_F(ToolFlow, DismantlerFailsAJobWithAClosedFolder)
