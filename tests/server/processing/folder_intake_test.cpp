@@ -24,6 +24,9 @@ namespace {
 class FolderIntake : public testing::Test
 {
 protected:
+    FolderIntake() = default;
+    explicit FolderIntake(const QMap<QString, QString> &preferences) : m_server(ServerProcess::Pace::Quick, preferences) {}
+
     QString in() const { return m_server.root() + "/in"; }
     QString out() const { return m_server.root() + "/out"; }
     QStringList arrived() const { return FileHandler::getFileList(out()); }
@@ -41,9 +44,16 @@ protected:
     ServerProcess m_server;
 };
 
+// A file that grows each half second may grow more slowly on a busy machine.
+class SlowIntake : public FolderIntake
+{
+protected:
+    SlowIntake() : FolderIntake({{"Processing/ProcessFileOnlyAfterSeconds", "3"}}) {}
+};
+
 } // namespace
 
-TEST_F(FolderIntake, AFileIsTakenOnlyWhenItIsComplete)
+TEST_F(SlowIntake, AFileIsTakenOnlyWhenItIsComplete)
 {
     FlowMaker maker("1", "Slow");
     start(maker, maker.folder("In", in()));

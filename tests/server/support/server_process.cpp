@@ -17,8 +17,12 @@
 
 using namespace Qt::StringLiterals;
 
-ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preferences)
+ServerProcess::ServerProcess(Pace pace, QMap<QString, QString> preferences)
 {
+    for (const char *key : {"Processing/ProcessFileOnlyAfterSeconds", "Processing/ScanInputFolderEverySeconds"}) {
+        if (pace == Pace::Quick && !preferences.contains(key))
+            preferences.insert(key, "1");
+    }
     QFile file(dataFolder("settings") + "/settingsNew.xml");
     file.open(QIODevice::WriteOnly);
     file.write("<UserPreferences><Group Name=\"Processing\">");
@@ -26,12 +30,8 @@ ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preference
         file.write("<UserPreference QSettingsKey=\"" + key.toUtf8() + "\">" + value.toUtf8() + "</UserPreference>");
     };
     const auto write = [&](const char *key, int value) { writeText(QLatin1String(key), QString::number(value)); };
-    for (const auto &[key, value] : preferences.asKeyValueRange())
+    for (const auto &[key, value] : std::as_const(preferences).asKeyValueRange())
         writeText(key, value);
-    if (pace == Pace::Quick) {
-        write("Processing/ProcessFileOnlyAfterSeconds", 1);
-        write("Processing/ScanInputFolderEverySeconds", 1);
-    }
     write("InternalCommunication/PortForListeningToPictora", m_designerPort = reservePort());
     write("InternalCommunication/PortForListeningToQuillon", m_clientPort = reservePort());
     write("InternalCommunication/PortForWatchdogServer", reservePort());

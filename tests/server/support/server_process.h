@@ -9,10 +9,10 @@
 class ServerProcess
 {
 public:
-    // Quick: files need to rest for a second only, and folders are scanned each second.
+    // Quick: unless the preferences say otherwise, files need to rest for a second only, and folders are scanned each second.
     enum class Pace { Quick, AsInstalled };
 
-    explicit ServerProcess(Pace = Pace::Quick, const QMap<QString, QString> &preferences = {});
+    explicit ServerProcess(Pace = Pace::Quick, QMap<QString, QString> preferences = {});
     ~ServerProcess();
 
     QString root() const { return m_copy.isEmpty() ? m_root.path() : m_copy; }
