@@ -381,18 +381,24 @@ TEST_P(RealMailbox, MessagesThatStayAreTakenOnceAlsoWhenTheServerGivesThemOtherI
     writeFile(maildir() + "/cur/1:2,S", mailWithFile("a.pdf"));
     start();
     expectResults({"a.pdf"});
-    for (const QString &index : QDir(maildir()).entryList({"dovecot*"}, QDir::Files))
-        ASSERT_TRUE(QFile::remove(maildir() + '/' + index));
+    // The mail server makes and renames files while our server looks into the mailbox.
+    ASSERT_TRUE(waitFor([&] {
+        for (const QString &index : QDir(maildir()).entryList({"dovecot*"}, QDir::Files))
+            QFile::remove(maildir() + '/' + index);
+        return QDir(maildir()).entryList({"dovecot*"}, QDir::Files).isEmpty();
+    }));
     writeFile(maildir() + "/new/2", mailWithFile("b.pdf"));
     expectResults({"a.pdf", "b.pdf"});
     // Somebody wants it a second time.
     writeFile(maildir() + "/new/3", mailWithFile("b.pdf"));
     expectResults({"a.pdf", "b.pdf", "b2.pdf"});
     // And once more, from the folder into which he has moved all.
-    for (const QString &folder : {maildir() + "/cur/", maildir() + "/new/"})
-        for (const QString &message : FileHandler::getFileList(folder))
-            ASSERT_TRUE(QFile::remove(folder + message));
-    ASSERT_TRUE(waitFor([&] { return server.logHolds("There are 0 messages in the box"); }));
+    ASSERT_TRUE(waitFor([&] {
+        for (const QString &folder : {maildir() + "/cur/", maildir() + "/new/"})
+            for (const QString &message : FileHandler::getFileList(folder))
+                QFile::remove(folder + message);
+        return server.logHolds("There are 0 messages in the box");
+    }));
     writeFile(maildir() + "/new/4", mailWithFile("b.pdf"));
     expectResults({"a.pdf", "b.pdf", "b2.pdf", "b3.pdf"});
     EXPECT_TRUE(server.stop());
