@@ -115,13 +115,31 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
 
 TEST_F(FtpWatchFolderTest, NobodyWaitsForTheListingOfAnothersFolders)
 {
-    for (int i = 0; i < 100; ++i)
+    // Notes how many folders had been listed when the first item was announced.
+    struct FirstCome : Observer
+    {
+        explicit FirstCome(const QString &listings) : file(listings) {}
+        bool update(BasicWatchFolder &, const QString &) override
+        {
+            if (listings == 0)
+                listings = QFileInfo(file).size();
+            return true;
+        }
+        const QString file;
+        std::atomic<qint64> listings = 0;
+    };
+    constexpr int folders = 100;
+    for (int i = 0; i < folders; ++i)
         ASSERT_TRUE(QDir(root.path()).mkpath(u"home/anna/in/many/%1"_s.arg(i)));
-    write("zz.pdf");
-    folder.start();
-    QStringList paths;
-    EXPECT_TRUE(waitFor([&] { return !(paths += listener->takePaths()).isEmpty(); }));
-    EXPECT_FALSE(paths.contains("/in/zz.pdf")) << "it comes last";
+    const TestServer counter("ftp/ftp_server.py", {root.path(), "counts"});
+    FtpAccess site = access;
+    site.port = counter.port;
+    const auto first = std::make_shared<FirstCome>(root.filePath("listings"));
+    FtpWatchFolder crowded([&] { return site; }, 1, 1h, nullptr);
+    crowded.addObserver(first);
+    crowded.start();
+    EXPECT_TRUE(waitFor([&] { return first->listings > 0; }));
+    EXPECT_LT(first->listings, 2 * folders) << "a second scan announces what the first one has found";
 }
 
 TEST_F(FtpWatchFolderTest, AFolderThatTheServerCannotReadHoldsUpNoOthers)
@@ -196,10 +214,10 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPause)
     FtpWatchFolder::setRestOfUploads(6s);
     folder.start();
     QStringList paths;
-    for (QByteArray upload = "x"; paths.isEmpty() && upload.size() < 30; upload += 'x') {
+    for (QByteArray upload = "x"; paths.size() < 2 && upload.size() < 30; upload += 'x') {
         write("a.pdf", upload);
         std::this_thread::sleep_for(2s);
-        paths = listener->takePaths();
+        paths += listener->takePaths();
     }
     EXPECT_EQ(paths, (QStringList{"/in/ads/c.pdf", "/in/ads/job"}));
 }

@@ -365,7 +365,7 @@ TEST_F(WatchFolders, WorkOutARuleOnceForAllFilesOfAFolder)
 TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
 {
     SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
-    folder.allowCleanUp(true, 1, std::chrono::seconds(1));
+    folder.allowCleanUp(true, 1, 1h); // Two scans may take longer than the time below.
     folder.start();
     const auto scan = [&] {
         folder.forceUpdate();
@@ -383,6 +383,7 @@ TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
     scan();
     scan();
     EXPECT_TRUE(root.exists("customer")) << "somebody is about to fill it";
+    folder.allowCleanUp(true, 1, 1s);
     ASSERT_TRUE(root.rmdir("New folder"));
     EXPECT_TRUE(waitFor([&] {
         scan();
@@ -473,8 +474,11 @@ TEST(GAInputFolder, KeepsJobsThatLookOldForTheirTime)
     const QTemporaryDir folder;
     const QString job = folder.filePath(u'_' + JobName::prefixFor(1) + "_a");
     ASSERT_TRUE(QFile::link("/usr/lib/os-release", job)); // It looks as old as what it leads to.
-    GAInputFolder input(folder.path(), true, 0, 1s, nullptr);
-    std::this_thread::sleep_for(1s);
+    constexpr auto time = 1s;
+    GAInputFolder input(folder.path(), true, 0, time, LogManager::instance().createLogInterface("Test"));
+    std::this_thread::sleep_for(time);
+    const auto began = std::chrono::steady_clock::now();
     input.start();
-    EXPECT_FALSE(waitFor([&] { return !QFileInfo(job).isSymLink(); }, std::chrono::milliseconds(300)));
+    EXPECT_TRUE(waitFor([&] { return !QFileInfo(job).isSymLink(); }));
+    EXPECT_GE(std::chrono::steady_clock::now() - began, time);
 }
