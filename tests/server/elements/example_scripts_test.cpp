@@ -469,7 +469,8 @@ TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnceEvenWhenTheServerIs
         writeFile(folder("in/%1.txt").arg(i));
     startScript("function jobArrived(s, job) { const made = job.getPath() + '.csv'; File.write(made, 'M');"
                 " s.sleep(1.5); job.sendToSingle(job.getPath()); job.sendToSingle(made); }");
-    ASSERT_TRUE(waitFor([&] { return entries("in").size() == jobs + 2; }));
+    // On a busy machine, the first job may have left before the second script begins.
+    ASSERT_TRUE(waitFor([&] { return entries("in").filter(".csv").size() == 2; }));
     server.kill();
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty(); }, 60s));

@@ -416,11 +416,10 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     addFlow("Broken", "FTPSend", ftp({{"FTPPort", QString::number(broken.serverPort())}}));
     writeFile(in("Broken") + "/a.pdf", "content");
     start();
-    ASSERT_TRUE(broken.waitForNewConnection(30'000));
-    do
-        delete broken.nextPendingConnection();
-    while (broken.waitForNewConnection(500));
-    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't connect to the FTP server"); }));
+    ASSERT_TRUE(waitFor([&] {
+        delete broken.nextPendingConnection(); // It tries more than once.
+        return m_server.logHolds("Can't connect to the FTP server");
+    }));
     EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
     EXPECT_TRUE(m_server.stop());
 }
