@@ -74,14 +74,11 @@ inline void clickRow(const QWidget &window, const char *name, const QString &tex
 {
     auto &view = *window.findChild<QAbstractItemView *>(QLatin1String(name));
     QModelIndexList found;
-    ASSERT_TRUE(waitFor(
-        [&] {
-            if (const QAbstractItemModel *rows = view.model(); rows && view.isVisible())
-                found = rows->match(rows->index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchStartsWith | Qt::MatchRecursive);
-            return !found.isEmpty();
-        },
-        std::chrono::seconds(10)))
-        << text;
+    ASSERT_TRUE(waitFor([&] {
+        if (const QAbstractItemModel *rows = view.model(); rows && view.isVisible())
+            found = rows->match(rows->index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchStartsWith | Qt::MatchRecursive);
+        return !found.isEmpty();
+    })) << text;
     view.scrollTo(found.first());
     const QRect place = view.visualRect(found.first()).intersected(view.viewport()->rect());
     QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, place.center());
