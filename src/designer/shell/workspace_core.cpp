@@ -63,7 +63,8 @@ WorkspaceCore::WorkspaceCore(const QStringList &files)
     GuiLib::setMainWindow(&m_window);
     m_window.restorePlacement();
     m_workspace.dialog.setParent(&m_window, m_workspace.dialog.windowFlags());
-    connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close);
+    // Queued, because a window that is just refusing to close can't be closed, and all answers may come at once.
+    connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close, Qt::QueuedConnection);
     connect(&m_workspace.watch, &ServerWatch::answersAgain, this, &WorkspaceCore::renewElements);
     connect(&m_workspace.watch, &ServerWatch::answersAgain, this, [&users = m_window.usersPane()] {
         const bool couldNotBeRead = users.isVisible() && !users.isEnabled();

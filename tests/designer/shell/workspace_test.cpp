@@ -720,6 +720,14 @@ TEST(Workspace, EndsAnIdleServerWithoutAsking)
     EXPECT_TRUE(designer.server.wasAsked(u"ShutdownServer"_s));
 }
 
+TEST(Workspace, ClosesAlsoWhenThereIsNothingToWaitFor)
+{
+    Designer designer; // It has not reached the server yet.
+    designer.window().show();
+    designer.window().close();
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
+}
+
 TEST(Workspace, AnImportGoesOnAfterQuitting)
 {
     Running designer;
