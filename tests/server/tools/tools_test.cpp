@@ -632,6 +632,8 @@ TEST_F(ElementRun, NothingIsSentWhileAValueForItGetsNoAnswer)
 
 TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
 {
+    if (QThread::idealThreadCount() < 2)
+        GTEST_SKIP() << "One core packs only two large jobs at a time.";
     const QTemporaryDir dir;
     writeFile(dir.filePath("small.tif"));
     writeFile(dir.filePath("zeros.tif"));
@@ -784,7 +786,8 @@ TEST(JobNeeds, WhoeverKeepsAToolBusyLeavesAPlaceToOthers)
     const QStringList two{"1001", "1002"};
     expectPlaceForOthers(copy, two);
     expectPlaceForOthers(dismantler, two);
-    expectPlaceForOthers(transformation, two);
+    if (QThread::idealThreadCount() > 1) // Two owners keep a single core busy.
+        expectPlaceForOthers(transformation, two);
     EXPECT_TRUE(Capacity::instance().isFree(slotFor(TaskCategory::ShortProcess, *settings.values()))) << "for arrivals";
     places.clear();
     // Their filters and fields may have to measure huge files.
