@@ -36,6 +36,7 @@ namespace Pictora {
 namespace {
 
 constexpr int pauseBetweenLocks = 10;
+constexpr int mostNamesShown = 8;
 constexpr QFile::Permissions readableByAll = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
 constexpr mode_t openToAll = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;
 
@@ -100,6 +101,16 @@ QString writableByServer(const QString &package, const std::shared_ptr<ZECore::F
     return shared.folder.isOpen() ? shared.path + u'/' + ZECore::fileNameOf(package) : package;
 }
 
+// May wait for a share.
+QStringList namesTaken(const QStringList &paths)
+{
+    QStringList names;
+    for (const QString &path : paths)
+        if (ZECore::FileHandler::exists(path) == true)
+            names << ZECore::fileNameOf(path);
+    return names;
+}
+
 } // namespace
 
 FlowExchange::FlowExchange(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests,
@@ -156,20 +167,44 @@ QFuture<void> FlowExchange::chooseAndExport(QStringList ids)
     const QString name = isOne ? packageFileOf(m_flows.flowNameById(ids.first())) : QString();
     const Choose what = isOne ? Choose::SaveFile : Choose::Folder;
     const auto target = co_await choose(what, title, packageFilter(), u"General/LastExportPath"_s, name);
-    if (target && !target->isEmpty())
+    if (!target || target->isEmpty())
+        co_return;
+    if (isOne)
         co_await exportFlows(ids, target->first());
+    else
+        co_await exportInto(target->first(), ids);
 }
 
 QFuture<void> FlowExchange::chooseAndExportAll()
 {
     const auto folder = co_await choose(Choose::Folder, tr("Export all flows"), {}, u"General/LastExportAllPath"_s);
-    if (!folder || folder->isEmpty())
-        co_return;
-    const QStringList ids = m_flows.flowIds();
-    QString target = folder->first();
+    if (folder && !folder->isEmpty())
+        co_await exportInto(folder->first(), m_flows.flowIds());
+}
+
+// The dialog asks before it replaces a file, but not about those in a folder. An old package may be all that is left of an
+// earlier version.
+QFuture<void> FlowExchange::exportInto(QString folder, QStringList ids)
+{
+    QStringList packages;
+    for (const QString &id : std::as_const(ids))
+        packages << unusedPackagePath(folder, m_flows.flowNameById(id), packages);
+    const auto taken = co_await GuiLib::inBackground(namesTaken, packages);
+    if (taken && !taken->isEmpty()) {
+        QStringList shown = taken->mid(0, mostNamesShown);
+        if (taken->size() > mostNamesShown)
+            shown << u"..."_s;
+        Question question;
+        question.title = tr("Replace files?");
+        question.text = tr("'%1' already contains: %2").arg(folder, shown.join(u", "_s));
+        question.buttons << tr("Replace") << tr("Cancel");
+        question.standard = 1;
+        if (const auto answer = co_await GuiLib::ask(question); answer != 0)
+            co_return;
+    }
     if (ids.size() == 1)
-        target = QDir(target).filePath(packageFileOf(m_flows.flowNameById(ids.first())));
-    co_await exportFlows(ids, target);
+        folder = packages.first();
+    co_await exportFlows(ids, folder);
 }
 
 QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)

@@ -49,6 +49,7 @@ signals:
     void flowsDeleted();
 
 private:
+    QFuture<void> exportInto(QString folder, QStringList ids);
     void explainSilence(const QString &title, const QStringList &leftIds) const;
     QFuture<void> whenLockable(QString id);
 

@@ -8,6 +8,7 @@
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/user_input.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
@@ -87,6 +88,26 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
     ASSERT_EQ(flows.designer.core().workspace().flows.flows().size(), 3);
     EXPECT_EQ(flows.designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Compress).size(),
               1); // shown, and it came with the edit
+}
+
+TEST(FlowExchange, ReplacesOldPackagesInAFolderOnlyWhenSomebodySaysSo)
+{
+    Exchange flows;
+    QFile old(flows.folder.filePath(u"B.sflow"_s));
+    ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("B as it was in May") > 0);
+    old.close();
+    const auto sizeBefore = old.size();
+    GuiLib::writeDesignerSetting(u"General/LastExportAllPath"_s, flows.folder.path());
+    const auto exportAll = [&](const QString &answer) {
+        flows.designer.choose(u"exportAllFlowsAction"_s);
+        QMetaObject::invokeMethod(user::frontDialog(), "accept");
+        flows.designer.answer(u"Replace files?"_s, answer);
+        flows.designer.settle();
+    };
+    exportAll(u"Cancel"_s);
+    EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 0);
+    exportAll(u"Replace"_s);
+    EXPECT_TRUE(waitFor([&] { return QFile(old.fileName()).size() != sizeBefore; }));
 }
 
 // A package holds passwords.
