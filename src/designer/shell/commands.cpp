@@ -95,11 +95,18 @@ void Commands::refreshStatistics()
             pane->refresh();
 }
 
+// The button stands beside "Refresh".
 QFuture<void> Commands::resetStatistics()
 {
+    GuiLib::Question question;
+    question.title = tr("Reset statistics?");
+    question.text = tr("Are you sure you want to permanently delete the statistics of all flows?");
+    question.buttons << tr("OK") << tr("Cancel");
+    if (const auto answer = co_await GuiLib::ask(question); answer != 0)
+        co_return;
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("resetting statistics"));
     if (const auto done = co_await m_workspace.connection.resetStatistics(); done != Reply::Yes)
-        GuiLib::tell(tr("Reset statistics"), tr("The statistics could not be reset."));
+        GuiLib::tell(question.title, tr("The statistics could not be reset."));
     refreshStatistics();
 }
 

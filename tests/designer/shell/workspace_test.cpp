@@ -518,6 +518,18 @@ TEST(Workspace, AsksBeforeItProcessesOriginalsAgain)
     }
 }
 
+TEST(Workspace, AsksBeforeItDeletesTheStatistics)
+{
+    Running designer;
+    designer.choose(u"statisticsViewAction"_s);
+    for (const auto &[button, times] : {std::pair("Cancel", 0), {"OK", 1}}) {
+        designer.choose(u"resetStatisticsAction"_s);
+        designer.answer(u"Reset statistics?"_s, QString::fromLatin1(button));
+        designer.settle();
+        EXPECT_TRUE(waitFor([&] { return designer.server.timesAsked(u"ResetStatistics"_s) == times; })) << button;
+    }
+}
+
 TEST(Workspace, ReportsADuplicateElementIdAtTheFirstEdit)
 {
     FlowBuilder flow(u"Jobs"_s);
