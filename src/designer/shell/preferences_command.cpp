@@ -60,12 +60,12 @@ QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
     m_window.elementsPane().refresh();
     // The server reads its ports there when it starts.
     co_await GuiLib::inBackground(GuiLib::storeDesignerSettings);
+    if (preferences.movesData() || preferences.needsServerRestart())
+        co_await restartServer(preferences);
     const QString product = EnvManager::displayName();
     if (preferences.needsOurRestart())
         GuiLib::tell(tr("%1 restart required").arg(product),
                      tr("You must restart %1 before the new settings will take effect.").arg(product));
-    else if (preferences.movesData() || preferences.needsServerRestart())
-        restartServer(preferences);
 }
 
 QFuture<void> PreferencesCommand::restartServer(Preferences preferences)

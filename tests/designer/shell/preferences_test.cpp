@@ -137,3 +137,18 @@ TEST(Preferences, ARefusalOfTheServerShowsInTheDialog)
     EXPECT_TRUE(server.answer(u"GetServerSettings"_s).contains(">03:30<"_L1));
     EXPECT_TRUE(message && message->isVisible());
 }
+
+TEST(Preferences, ANewLanguageDoesNotKeepTheServerFromItsRestart)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    server.setAnswer(u"GetServerSettings"_s, shippedDocument());
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.enter(u"UserInterface/Language"_s, u"Deutsch"_s, u"inline"_s);
+    form.enter(u"InternalCommunication/SecureCommunication"_s, u"Yes"_s, u"inline"_s);
+    form.accept();
+    designer.answer(u"Restart Nevaro Server process?"_s, u"Cancel"_s);
+    EXPECT_TRUE(designer.message(u"Nevaro restart required"_s));
+}
