@@ -67,13 +67,19 @@ private:
     const QRegularExpressionMatch m_match;
 };
 
+// Left and Mid can cut an emoji in two. Qt refuses to search a text with such a half, so that becomes U+FFFD.
+QString withWholeCharacters(const QString &text)
+{
+    return text.isValidUtf16() ? text : QString::fromStdU32String(text.toStdU32String());
+}
+
 // Qt's dialect writes \u20AC as \x{20AC}, and its "$" also matches in front of a final line break.
 QString translatedPattern(const QString &pattern, bool isMultiline)
 {
     static const QRegularExpression pieces(uR"(\\u([0-9a-fA-F]{4})|\\.|.)"_s, QRegularExpression::DotMatchesEverythingOption);
     QString result = u"(*ANYCRLF)"_s;
     bool isInSet = false;
-    for (const QRegularExpressionMatch &match : pieces.globalMatch(pattern)) {
+    for (const QRegularExpressionMatch &match : pieces.globalMatch(withWholeCharacters(pattern))) {
         const QString piece = match.captured();
         if (piece == u"["_s || piece == u"]"_s)
             isInSet = piece == u"["_s;
@@ -193,7 +199,7 @@ const QRegularExpression &RegularExpression::compiled()
 QList<QRegularExpressionMatch> RegularExpression::matches(const QString &text, bool wantsAll)
 {
     QList<QRegularExpressionMatch> found;
-    QRegularExpressionMatchIterator next = compiled().globalMatch(text);
+    QRegularExpressionMatchIterator next = compiled().globalMatch(withWholeCharacters(text));
     while (next.hasNext() && (wantsAll || found.isEmpty())) {
         found.append(next.next());
         requireItemCount(found.size());

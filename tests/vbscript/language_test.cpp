@@ -327,6 +327,9 @@ TEST(Language, RegularExpressionsFindAndReplace)
              {R"(result = r.Replace("<a_1>", "$`$'$3$$$&"))", "<<>$3$a_1>"},
              {R"(r.Global = True: r.Pattern = "^\s*|\s*$": result = "[" & r.Replace("  a b ", "") & r.Replace("", "") & "]")",
               "[a b]"},
+             {"half = Left(\"😀\", 1): result = r.Replace(half & \"b_1\", \"$2\") = half & 1\n"
+              "r.Pattern = half: result = result & r.Test(\"b\")",
+              "TrueFalse"},
              {"r.Pattern = \"(\"\nr.Test \"\"", "error 5020 in line 5"}})
         EXPECT_EQ(resultOf(start + script), expected) << script;
 }
