@@ -140,15 +140,6 @@ bool readOutline(const QByteArray &packet, SMap &prefixes)
     return depth <= deepestPacket && (!reader.hasError() || isRestHarmless);
 }
 
-std::optional<QByteArray> readInOtherProcess(const QString &path)
-{
-    const platform::RunResult result =
-        platform::runOwnProgram(u"NevaroXmpReader"_s, {platform::standardInput}, {.timeout = timeToReadFile, .inputFile = path});
-    if (result.end != platform::RunResult::Finished || result.exitCode != 0)
-        return std::nullopt;
-    return result.output;
-}
-
 void freePacket(_Xmp *packet)
 {
     const auto lock = lockLibrary();
@@ -254,19 +245,14 @@ _Xmp *XmpPacket::ownPacket()
     return m_xmp.get();
 }
 
+// A few bytes are enough to crash the library, such as a length in a film that is wrong. So another program calls it.
 std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 {
-    if (QFileInfo(path).size() > largestHarmlessInput)
-        return readInOtherProcess(path);
-    const auto lock = lockLibrary();
-    if (!isLibraryReady())
+    const platform::RunResult result =
+        platform::runOwnProgram(u"NevaroXmpReader"_s, {platform::standardInput}, {.timeout = timeToReadFile, .inputFile = path});
+    if (result.end != platform::RunResult::Finished || result.exitCode != 0)
         return std::nullopt;
-    const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_READ), xmp_files_free);
-    if (!file)
-        return QByteArray();
-    const XmpPointer packet = packetOfFile(file.get());
-    xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
-    return serialize(packet.get());
+    return result.output;
 }
 
 QByteArray XmpPacket::toXml() const

@@ -1,5 +1,7 @@
 #include "corekit/metadata/xmp_packet.h"
 
+#include "platform/reader_limits.h"
+
 #include <gtest/gtest.h>
 
 #include <QImage>
@@ -95,6 +97,24 @@ TEST(XmpPacket, ReadsThePacketOfAPictureAsItIsWritten)
     EXPECT_EQ(read.texts(u"ns1:Customer"_s), QStringList(u"K\u00f6ln"_s));
     EXPECT_EQ(read.localizedText(u"ns1:Title"_s, nullptr, {}, u"x-default"_s), u"Gr\u00fcn"_s);
     EXPECT_EQ(read.localizedText(u"ns1:Title"_s, nullptr, {}, u"en"_s), u"Green"_s);
+}
+
+TEST(XmpPacket, SurvivesAFileThatCrashesTheLibrary)
+{
+#ifdef NEVARO_IS_SANITIZED
+    GTEST_SKIP() << "The library's fault would count as one of ours.";
+#endif
+    // The library reads behind the end of the file, or wants more memory than its process may have.
+    for (const char *wrongLength : {"04000000", "60000000"}) {
+        QTemporaryFile film;
+        ASSERT_TRUE(film.open());
+        film.write(QByteArray::fromHex("464c560100 00000009 00000000 12 00001f 00000000000000 020009") + "onXMPData" +
+                   QByteArray::fromHex("08 00000001 0007") + "liveXML" + QByteArray::fromHex("0c") +
+                   QByteArray::fromHex(wrongLength) + QByteArray::fromHex("0000002a"));
+        film.flush();
+        EXPECT_EQ(XmpPacket::bytesInFile(film.fileName()), std::nullopt) << wrongLength;
+        EXPECT_FALSE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(film.fileName())) << wrongLength;
+    }
 }
 
 TEST(XmpPacket, LeavesAPictureWholeThatCannotHoldIt)

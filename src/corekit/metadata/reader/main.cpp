@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <new>
 
 namespace {
 
@@ -44,6 +45,8 @@ int main(int argc, char *argv[])
     }
     if (argv[1][0] == '-')
         return platform::refuseArgument(argv[1]);
+    // The library would go on, and tell that the file has no packet.
+    std::set_new_handler([] { std::_Exit(EXIT_FAILURE); });
     if (!xmp_init())
         return EXIT_FAILURE;
     const bool isPrinted = printPacket(argv[1]);
