@@ -105,6 +105,15 @@ bool isWithinItself(const QByteArray &from, const QByteArray &to)
     return source.isDir() && !source.isSymLink() && platform::isWithin(targetFolder, source.canonicalFilePath());
 }
 
+// The copy belongs to this process, so the owner of the source can use it only as a member of the group. Where that may read the
+// source, it gets the rights of the owner, as far as the umask allows: else colleagues could not remove a folder that was copied.
+mode_t rightsOfCopy(mode_t source)
+{
+    constexpr int fromOwnerToGroup = 3;
+    const mode_t rights = source & ACCESSPERMS;
+    return rights & S_IRGRP ? rights | ((rights & S_IRWXU) >> fromOwnerToGroup) : rights;
+}
+
 void copyTimes(int to, const struct stat &status)
 {
     const timespec times[2] = {status.st_atim, status.st_mtim};
@@ -193,7 +202,7 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     const OpenFile source(platform::openDespiteLease(from.folder, from.name));
     if (source < 0 || ::fstat(source, &status) != 0)
         return fail(from, errno);
-    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, status.st_mode & 0777);
+    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, rightsOfCopy(status.st_mode));
     if (target < 0)
         return fail(to, errno);
     if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
@@ -237,7 +246,7 @@ bool TreeCopy::copyFolder(const Item &from, const Item &to)
         return fail(from, errno);
     if (m_level == mostLevels)
         return fail(from, ENAMETOOLONG);
-    if (::mkdirat(to.folder, to.name, (status.st_mode & 0777) | S_IRWXU) != 0)
+    if (::mkdirat(to.folder, to.name, rightsOfCopy(status.st_mode | S_IRWXU)) != 0)
         return fail(to, errno);
     const OpenFile target(to.folder, to.name, O_RDONLY | O_DIRECTORY);
     if (target < 0)

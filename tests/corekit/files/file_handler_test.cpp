@@ -567,6 +567,31 @@ TEST(FileHandler, ATreeMayHaveMoreLevelsThanTheProcessHandles)
     EXPECT_EQ(everythingIn(dir.path()), QStringList());
 }
 
+TEST(TreeCopy, ColleaguesMayChangeTheCopyOfWhatTheyMayRead)
+{
+    const QTemporaryDir dir;
+    const auto rightsOf = [&](const char *name) {
+        struct stat status = {};
+        return ::stat(QFile::encodeName(dir.filePath(name)), &status) == 0 ? status.st_mode & ACCESSPERMS : 0;
+    };
+    constexpr struct
+    {
+        mode_t source;
+        mode_t copy;
+    } files[] = {{0644, 0664}, {0444, 0444}, {0600, 0600}};
+    const mode_t usual = ::umask(S_IWOTH);
+    for (const auto &[source, copy] : files) {
+        writeFile(dir.filePath("job/file"));
+        ::chmod(QFile::encodeName(dir.filePath("job/file")), source);
+        ::chmod(QFile::encodeName(dir.filePath("job")), 0755);
+        EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), dir.filePath("copy")));
+        EXPECT_EQ(rightsOf("copy"), mode_t(0775));
+        EXPECT_EQ(rightsOf("copy/file"), copy);
+        EXPECT_TRUE(FileHandler::remove(dir.filePath("job")) && FileHandler::remove(dir.filePath("copy")));
+    }
+    ::umask(usual);
+}
+
 // Whoever sends a folder keeps a hand on it.
 TEST(TreeCopy, AFolderThatIsExchangedForALinkWhileItIsCopiedLeadsNowhere)
 {
