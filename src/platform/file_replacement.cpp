@@ -31,8 +31,10 @@ bool FileReplacement::open(OpenMode mode)
         return fail();
     m_unfinished = name;
     struct stat replaced;
-    if (::fstatat(folder, m_target->name, &replaced, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(replaced.st_mode))
+    if (::fstatat(folder, m_target->name, &replaced, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(replaced.st_mode)) {
+        (void)::fchownat(file, "", uid_t(-1), replaced.st_gid, AT_EMPTY_PATH);
         ::fchmod(file, replaced.st_mode & ACCESSPERMS);
+    }
     return QFile::open(file, mode, AutoCloseHandle);
 }
 

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-// Writes a whole file, which takes the place of the one with that name on commit(), and its rights. Without commit() everything
-// stays as it was.
+// Writes a whole file, which takes the place of the one with that name on commit(), its rights and its group. Without commit()
+// everything stays as it was.
 //
 // QSaveFile would follow a link that somebody else has put in the place of the name, and replace what it leads to. Here only
 // links for which isOurLink() holds are followed; any other is replaced itself.

@@ -56,7 +56,9 @@ TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)
     const QTemporaryDir dir;
     const QString path = dir.filePath("file");
     writeFile(path, "old");
-    ASSERT_EQ(::chmod(QFile::encodeName(path), 0640), 0);
+    // Only root may give a file to any group.
+    const gid_t group = ::geteuid() == 0 ? 65534 : ::getegid();
+    ASSERT_EQ(::chown(QFile::encodeName(path), uid_t(-1), group) | ::chmod(QFile::encodeName(path), 0640), 0);
     {
         FileReplacement abandoned(path);
         ASSERT_TRUE(abandoned.open(QIODevice::WriteOnly));
@@ -65,6 +67,7 @@ TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)
     EXPECT_EQ(contentOf(path), "old");
     EXPECT_TRUE(replaceFile(path, "new"));
     EXPECT_EQ(contentOf(path), "new");
+    EXPECT_EQ(QFileInfo(path).groupId(), group);
     EXPECT_EQ(int(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther)), int(QFile::ReadGroup));
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"file"});
     FileReplacement missing(dir.filePath("missing/file"));
