@@ -8,6 +8,7 @@
 #include "corekit/log/silent_log.h"
 #include "corekit/mail/mail_reader.h"
 #include "env/xml_key.h"
+#include "platform/regular_file.h"
 #include "server/tools/move_failure.h"
 
 #include <QDir>
@@ -81,6 +82,9 @@ LogMessage reasonOf(const ArchiveResult &failed, Packing packing, const JobRun &
 {
     if (!failed.refusal.isEmpty())
         return {LogType::Error, failed.refusal, failed.refusedEntry};
+    // Its owner may have kept it to himself.
+    if (platform::RegularFile archive(run.jobPath()); !archive.open(QIODevice::ReadOnly))
+        return {LogType::Error, u"The archive can't be unpacked: %1"_s, archive.errorString()};
     if (isProtected(packing, run.jobPath()))
         return {LogType::Error, u"The archive is protected, and no password of this element opens it"_s};
     run.log().log(LogType::Error, u"The archive is damaged or incomplete"_s);

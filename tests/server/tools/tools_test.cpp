@@ -457,6 +457,16 @@ TEST_F(ToolFlow, UncompressSaysWhyItFails)
     EXPECT_FALSE(server.logHolds("geheim")) << "the expression is no valid one, but may be the password";
 }
 
+TEST_F(ToolFlow, UncompressDoesNotCallAnArchiveDamagedThatItMayNotRead)
+{
+    server.obeyFilePermissions();
+    build("Uncompress");
+    writeFile(in() + "/a.zip");
+    ASSERT_TRUE(QFile::setPermissions(in() + "/a.zip", {}));
+    start();
+    EXPECT_EQ(dashboardItem().attribute("Message"), "The archive can't be unpacked: Permission denied");
+}
+
 TEST_F(ToolFlow, UncompressTakesThePasswordsFromAnExpression)
 {
     const QString passwords = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("['old', job.getNameProper()]"));
