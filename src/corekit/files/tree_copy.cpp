@@ -114,6 +114,13 @@ mode_t rightsOfCopy(mode_t source)
     return rights & S_IRGRP ? rights | ((rights & S_IRWXU) >> fromOwnerToGroup) : rights;
 }
 
+void forbidWriting(int file)
+{
+    struct stat status;
+    if (::fstat(file, &status) == 0)
+        ::fchmod(file, status.st_mode & ACCESSPERMS & ~S_IWUSR);
+}
+
 void copyTimes(int to, const struct stat &status)
 {
     const timespec times[2] = {status.st_atim, status.st_mtim};
@@ -202,7 +209,9 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     const OpenFile source(platform::openDespiteLease(from.folder, from.name));
     if (source < 0 || ::fstat(source, &status) != 0)
         return fail(from, errno);
-    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, rightsOfCopy(status.st_mode));
+    // What is protected takes no attributes either, and the data of old fonts are one.
+    const bool isProtected = !(status.st_mode & S_IWUSR);
+    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, rightsOfCopy(status.st_mode) | S_IWUSR);
     if (target < 0)
         return fail(to, errno);
     if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
@@ -210,6 +219,8 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     if (!hasBytes(target, status.st_size))
         return fail(from, EIO);
     platform::copyAttributes(source, target);
+    if (isProtected)
+        forbidWriting(target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
 }

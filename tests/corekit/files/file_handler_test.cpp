@@ -24,6 +24,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <thread>
 #include <unistd.h>
 
@@ -590,6 +591,22 @@ TEST(TreeCopy, ColleaguesMayChangeTheCopyOfWhatTheyMayRead)
         EXPECT_TRUE(FileHandler::remove(dir.filePath("job")) && FileHandler::remove(dir.filePath("copy")));
     }
     ::umask(usual);
+}
+
+TEST(TreeCopy, AProtectedFileKeepsItsAttributes)
+{
+    const QTemporaryDir dir;
+    const QByteArray job = QFile::encodeName(dir.filePath("job"));
+    const QByteArray copy = QFile::encodeName(dir.filePath("copy"));
+    writeFile(dir.filePath("job"));
+    if (::setxattr(job, "user.fork", "data", 4, 0) != 0)
+        GTEST_SKIP() << "This disk keeps no attributes.";
+    ::chmod(job, 0444);
+    std::thread([&] {
+        obeyFilePermissions();
+        EXPECT_TRUE(TreeCopy().copy(job, copy));
+    }).join();
+    EXPECT_EQ(::getxattr(copy, "user.fork", nullptr, 0), 4);
 }
 
 // Whoever sends a folder keeps a hand on it.
