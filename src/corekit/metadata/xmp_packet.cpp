@@ -271,7 +271,11 @@ bool XmpPacket::writeInto(const QString &path) const
         return false;
     const QString copy = FileHandler::getTempFilePath(QFileInfo(path).fileName());
     const FileAutoCleaner cleaner(copy);
-    if (copy.isEmpty() || !FileHandler::copy(path, copy) || !replacePacketOf(copy))
+    if (copy.isEmpty() || !FileHandler::copy(path, copy))
+        return false;
+    // Its sender may have protected it.
+    QFile::setPermissions(copy, QFile::permissions(copy) | QFile::WriteOwner);
+    if (!replacePacketOf(copy))
         return false;
     // A PDF file may hold the document's packet twice, for example in an earlier state. The library then changes the first one.
     const std::optional<QByteArray> old = packetOfDocument(path);

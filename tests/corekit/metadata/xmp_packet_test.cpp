@@ -1,4 +1,5 @@
 #include "corekit/metadata/xmp_packet.h"
+#include "support/refused_calls.h"
 
 #include "platform/reader_limits.h"
 
@@ -7,6 +8,8 @@
 #include <QImage>
 #include <QTemporaryDir>
 #include <QTemporaryFile>
+
+#include <thread>
 
 using namespace Qt::StringLiterals;
 using ZECore::XmpPacket;
@@ -41,6 +44,20 @@ TEST(XmpPacket, APrefixMeansWhatItsOwnPacketSays)
         EXPECT_TRUE(written.contains("<ns1:Customer>" + QByteArray(customer) + "</ns1:Customer>")) << written.toStdString();
         EXPECT_EQ(XmpPacket(written).texts(u"ns1:Customer"_s), QStringList(QLatin1String(customer)));
     }
+}
+
+TEST(XmpPacket, GoesIntoAFileThatIsProtected)
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath(u"picture.jpg"_s);
+    QImage pixels(8, 8, QImage::Format_RGB32);
+    pixels.fill(Qt::white);
+    ASSERT_TRUE(pixels.save(picture) && QFile::setPermissions(picture, QFile::ReadOwner));
+    std::thread([&] {
+        obeyFilePermissions();
+        EXPECT_TRUE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
+    }).join();
+    EXPECT_TRUE(XmpPacket::bytesInFile(picture).value_or(QByteArray()).contains("Anna"));
 }
 
 TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
