@@ -105,13 +105,15 @@ bool isWithinItself(const QByteArray &from, const QByteArray &to)
     return source.isDir() && !source.isSymLink() && platform::isWithin(targetFolder, source.canonicalFilePath());
 }
 
-// The copy belongs to this process, so the owner of the source can use it only as a member of the group. Where that may read the
-// source, it gets the rights of the owner, as far as the umask allows: else colleagues could not remove a folder that was copied.
-mode_t rightsOfCopy(mode_t source)
+// The copy belongs to this process, so its group gets the rights of the owner, as far as the umask allows: colleagues could not
+// remove a copied folder otherwise. What only the owner may read stays closed when it is our own. A stranger's, which a share has
+// let us read, nobody could open any more.
+mode_t rightsOfCopy(const struct stat &source)
 {
     constexpr int fromOwnerToGroup = 3;
-    const mode_t rights = source & ACCESSPERMS;
-    return rights & S_IRGRP ? rights | ((rights & S_IRWXU) >> fromOwnerToGroup) : rights;
+    const mode_t rights = source.st_mode & ACCESSPERMS;
+    const bool isOurSecret = !(rights & S_IRGRP) && source.st_uid == ::geteuid();
+    return isOurSecret ? rights : rights | ((rights & S_IRWXU) >> fromOwnerToGroup);
 }
 
 void forbidWriting(int file)
@@ -211,7 +213,7 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
         return fail(from, errno);
     // What is protected takes no attributes either, and the data of old fonts are one.
     const bool isProtected = !(status.st_mode & S_IWUSR);
-    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, rightsOfCopy(status.st_mode) | S_IWUSR);
+    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, rightsOfCopy(status) | S_IWUSR);
     if (target < 0)
         return fail(to, errno);
     if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
@@ -257,7 +259,9 @@ bool TreeCopy::copyFolder(const Item &from, const Item &to)
         return fail(from, errno);
     if (m_level == mostLevels)
         return fail(from, ENAMETOOLONG);
-    if (::mkdirat(to.folder, to.name, rightsOfCopy(status.st_mode | S_IRWXU)) != 0)
+    // It has to take the copies of what is in it.
+    status.st_mode |= S_IRWXU;
+    if (::mkdirat(to.folder, to.name, rightsOfCopy(status)) != 0)
         return fail(to, errno);
     const OpenFile target(to.folder, to.name, O_RDONLY | O_DIRECTORY);
     if (target < 0)

@@ -568,23 +568,28 @@ TEST(FileHandler, ATreeMayHaveMoreLevelsThanTheProcessHandles)
     EXPECT_EQ(everythingIn(dir.path()), QStringList());
 }
 
-TEST(TreeCopy, ColleaguesMayChangeTheCopyOfWhatTheyMayRead)
+TEST(TreeCopy, ColleaguesMayUseTheCopy)
 {
     const QTemporaryDir dir;
     const auto rightsOf = [&](const char *name) {
         struct stat status = {};
         return ::stat(QFile::encodeName(dir.filePath(name)), &status) == 0 ? status.st_mode & ACCESSPERMS : 0;
     };
-    constexpr struct
+    const uid_t us = ::geteuid();
+    const uid_t stranger = us + 1;
+    const struct
     {
+        uid_t owner;
         mode_t source;
         mode_t copy;
-    } files[] = {{0644, 0664}, {0444, 0444}, {0600, 0600}};
+    } files[] = {{us, 0644, 0664}, {us, 0444, 0444}, {us, 0600, 0600}, {stranger, 0600, 0660}};
     const mode_t usual = ::umask(S_IWOTH);
-    for (const auto &[source, copy] : files) {
+    for (const auto &[owner, source, copy] : files) {
         writeFile(dir.filePath("job/file"));
         ::chmod(QFile::encodeName(dir.filePath("job/file")), source);
         ::chmod(QFile::encodeName(dir.filePath("job")), 0755);
+        if (::chown(QFile::encodeName(dir.filePath("job/file")), owner, gid_t(-1)) != 0)
+            continue; // Only root may give a file away.
         EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), dir.filePath("copy")));
         EXPECT_EQ(rightsOf("copy"), mode_t(0775));
         EXPECT_EQ(rightsOf("copy/file"), copy);
