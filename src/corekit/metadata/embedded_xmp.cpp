@@ -3,6 +3,7 @@
 #include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/older_texts.h"
 #include "corekit/metadata/xmp_packet.h"
+#include "platform/helper_process.h"
 #include "platform/process.h"
 #include "platform/regular_file.h"
 
@@ -14,6 +15,7 @@
 #include <mutex>
 #include <optional>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
@@ -123,6 +125,13 @@ std::optional<QByteArray> packetIn(platform::RegularFile &file)
     return beginsAsPdf(file) ? packetOfPdf(path) : packetOfPicture(path);
 }
 
+// To whoever reads the packet, a file that its share no longer gives out seems to have none.
+bool isStillThere(const platform::RegularFile &file)
+{
+    struct statx ignored;
+    return ::statx(file.handle(), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_SIZE, &ignored) == 0;
+}
+
 } // namespace
 
 QByteArray readXmpPacket(const QString &path)
@@ -134,9 +143,13 @@ QByteArray readXmpPacket(const QString &path)
     const FileState state = FileState::of(file);
     if (const auto packet = known.find(state))
         return *packet;
+    const int lostAnswers = platform::lostAnswers();
     const std::optional<QByteArray> packet = packetIn(file);
-    // After an error the packet may only seem to be missing, and the job waits to ask again.
-    if (packet && file.error() == QFileDevice::NoError && state.isSettled() && FileState::of(file) == state)
+    if (packet && packet->isEmpty() && !isStillThere(file))
+        platform::countLostAnswer();
+    // Otherwise the job waits, and asks again.
+    const bool isCertain = platform::lostAnswers() == lostAnswers;
+    if (packet && isCertain && state.isSettled() && FileState::of(file) == state)
         known.add(state, *packet);
     return packet.value_or(QByteArray());
 }

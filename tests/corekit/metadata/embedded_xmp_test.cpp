@@ -3,6 +3,7 @@
 #include "corekit/files/file_types.h"
 #include "corekit/metadata/picture_tags.h"
 #include "corekit/metadata/xmp_packet.h"
+#include "platform/helper_process.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
 #include "support/sample_pdf.h"
@@ -156,18 +157,24 @@ TEST(EmbeddedXmp, ReadsOnWhileSomebodySwapsTheFileWithAPipe)
     }
 }
 
-// The job waits then, and asks again.
+// The job waits then, and asks again. A share may also break off after the file has been opened and its kind is known: the
+// library's first call is to seek.
 TEST(EmbeddedXmp, IsReadAgainAfterAShareHasNotAnswered)
 {
+    using Calls = std::vector<std::pair<int, int>>;
     const QTemporaryDir folder;
-    const QString photo = folder.filePath(u"photo.jpg"_s);
-    writePhoto(photo, iptcText(90, "Ulm"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(50)); // Only what was written a while ago is remembered.
-    std::thread([&] {
-        refuseCalls({{SYS_read, EIO}});
-        EXPECT_TRUE(readXmpPacket(photo).isEmpty());
-    }).join();
-    EXPECT_TRUE(readXmpPacket(photo).contains("Ulm"));
+    for (const Calls &calls : {Calls{{SYS_read, EIO}}, Calls{{SYS_lseek, EIO}, {SYS_statx, EIO}}}) {
+        const QString photo = folder.filePath(QString::number(calls.size()) + u".jpg"_s);
+        writePhoto(photo, iptcText(90, "Ulm"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // Only what was written a while ago is remembered.
+        std::thread([&] {
+            refuseCalls(calls);
+            const int lostAnswers = platform::lostAnswers();
+            EXPECT_TRUE(readXmpPacket(photo).isEmpty());
+            EXPECT_GT(platform::lostAnswers(), lostAnswers);
+        }).join();
+        EXPECT_TRUE(readXmpPacket(photo).contains("Ulm"));
+    }
 }
 
 // Tens of thousands of entries that lead to one long list would fill the memory.
