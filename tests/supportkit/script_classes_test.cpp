@@ -1,6 +1,7 @@
 #include "supportkit/script_bench.h"
 
 #include "corekit/files/apple_double.h"
+#include "corekit/files/known_mounts.h"
 #include "support/disk_shortage.h"
 #include "supportkit/engine/class_table.h"
 #include "supportkit/network/web_request.h"
@@ -434,6 +435,24 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
     expectBoth("try { new File(); } catch (e) { return e.message; }",
                "On Error Resume Next\nSet f = CreateObject(\"File\")\ntest = Replace(Err.Description, \": \", \" \")",
                "Can't create object 'File'");
+}
+
+// A script may end its job because there seems to be nothing in the folder.
+TEST_F(ScriptClasses, AFolderThatCannotBeReadIsNotTakenForAnEmptyOne)
+{
+    const QString share = path("share");
+    ASSERT_TRUE(QDir().mkdir(share));
+    const QString ring = path("ring");
+    ASSERT_TRUE(QFile::link("ring", ring));
+    KnownMounts::open(
+        write("mounts.list", "<Mounts><Mount Folder=\"" + share.toUtf8() + "\" Point=\"" + share.toUtf8() + "\"/></Mounts>"));
+    const auto forget = qScopeGuard([] { KnownMounts::open({}); });
+    for (const QString &folder : {share, ring})
+        expectBoth("try { return new Dir('" + folder + "').entryList().length; } catch (e) { return e.message; }",
+                   "On Error Resume Next\nlist = CreateObject(\"Dir\", \"" + folder + "\").entryList\ntest = Err.Description",
+                   "Folder '" + folder + "' can't be read");
+    expectBoth("return new Dir('/no/such/folder').entryList().length",
+               "test = UBound(CreateObject(\"Dir\", \"/no/such/folder\").entryList) + 1", "0");
 }
 
 // Whoever adds a function to a class tells in one sentence what it does.

@@ -47,11 +47,11 @@ std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &
     return entries;
 }
 
-QStringList namesIn(const QString &folder, Names wanted)
+// After an error, the names that have been read up to there.
+static std::error_code readNames(const QString &folder, Names wanted, QStringList &names)
 {
     const bool areFoldersWanted = wanted == Names::OfFolders || wanted == Names::OfVisibleFolders;
     const bool areHiddenWanted = wanted != Names::OfVisible && wanted != Names::OfVisibleFolders;
-    QStringList names;
     std::error_code error;
     for (std::filesystem::directory_iterator next(diskPath(folder), error), end; !error && next != end; next.increment(error)) {
         const QByteArray bytes = QByteArray::fromStdString(next->path().filename().string());
@@ -64,7 +64,22 @@ QStringList namesIn(const QString &folder, Names wanted)
             names << name;
     }
     names.sort();
+    return error;
+}
+
+QStringList namesIn(const QString &folder, Names wanted)
+{
+    QStringList names;
+    (void)readNames(folder, wanted, names);
     return names;
+}
+
+std::optional<QStringList> allNamesIn(const QString &folder, Names wanted)
+{
+    QStringList names;
+    const std::error_code error = readNames(folder, wanted, names);
+    const bool isMissing = error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
+    return !error || isMissing ? std::optional(names) : std::nullopt;
 }
 
 static QString findUnreadableBelow(const FolderEntry &entry, const QString &place)

@@ -44,6 +44,9 @@ enum class Names { OfAll, OfFilesAndFolders, OfVisible, OfFolders, OfVisibleFold
 // files, and visible are the files and folders whose names begin with no dot.
 QStringList namesIn(const QString &folder, Names);
 
+// The same, but no list is returned when the folder cannot be read completely. A missing one holds no names.
+std::optional<QStringList> allNamesIn(const QString &folder, Names);
+
 // Explains why the file or tree cannot be packed or sent completely, and names the first entry at fault: a link, a device or
 // pipe, something unreadable, or a lone Mac file whose data are all in its companion. Empty when there is no such entry.
 QString findUnreadableEntry(const QString &path);

@@ -27,7 +27,11 @@ QStringList ScriptDir::entryList(const QString &pattern) const
     // Composed, since a name may come decomposed from another system.
     const auto composed = [](const QString &text) { return text.normalized(QString::NormalizationForm_C); };
     const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : composed(pattern), Qt::CaseInsensitive);
-    QStringList names = ZECore::namesIn(m_folder.path(), ZECore::Names::OfVisible);
+    const auto present = ZECore::allNamesIn(m_folder.path(), ZECore::Names::OfVisible);
+    // The script would take the folder for an empty one, and perhaps end its job.
+    if (!present || ZECore::KnownMounts::isUnmounted(m_folder.path()))
+        environment()->throwException(u"Folder '%1' can't be read"_s.arg(m_folder.path()));
+    QStringList names = present.value_or(QStringList());
     names.removeIf([&](const QString &name) {
         if (!wanted.match(composed(name)).hasMatch())
             return true;

@@ -8,7 +8,8 @@ class ScriptDir : public FrameworkObject
 {
     Q_OBJECT
     Q_CLASSINFO("entryList",
-                "The names of all files and folders in it, but for hidden ones, or of those that match a pattern such as *.pdf.")
+                "The names of all files and folders in it, but for hidden ones, or of those that match a pattern such as *.pdf. "
+                "Raises an error when the folder can't be read.")
     Q_CLASSINFO("path", "The path of the folder.")
 public:
     ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path);
