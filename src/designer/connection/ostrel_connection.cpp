@@ -249,6 +249,11 @@ QFuture<bool> OstrelConnection::removeFlow(QString id)
     return ask<bool>(Patience::Work, soap_call_ostrelservice__RemoveFlow, id);
 }
 
+QFuture<bool> OstrelConnection::removeFlowWithoutFiles(QString id)
+{
+    return ask<bool>(Patience::Work, soap_call_ostrelservice__RemoveFlowWithoutFiles, id);
+}
+
 QFuture<SubmitAnswer> OstrelConnection::submitFlow(ZECore::FlowPtr flow, bool validate)
 {
     return ask<SubmitAnswer>(Patience::Work, soap_call_ostrelservice__SubmitFlow, flow, validate);

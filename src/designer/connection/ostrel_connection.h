@@ -77,6 +77,7 @@ public:
     QFuture<bool> startFlow(QString id);
     QFuture<bool> stopFlow(QString id);
     QFuture<bool> removeFlow(QString id);
+    QFuture<bool> removeFlowWithoutFiles(QString id);
     QFuture<SubmitAnswer> submitFlow(ZECore::FlowPtr flow, bool validate);
     QFuture<SubmitAnswer> submitFlowName(ZECore::FlowPtr flow);
 

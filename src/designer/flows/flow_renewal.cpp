@@ -257,9 +257,6 @@ QFuture<bool> FlowRenewal::replaceOne(QString id, QString path)
     OpenWork::setReplaced(id, path);
     // Whoever comes after a crash has to know of the package before the flow is gone.
     co_await GuiLib::inBackground(GuiLib::storeDesignerSettings);
-    view = m_flows.flow(id);
-    if (!view || hasJobs(*view)) // One that has arrived meanwhile would be removed with the flow.
-        co_return false;
     if (const auto isRemoved = co_await removeFromServer(id); isRemoved != Reply::Yes)
         co_return false;
     m_flows.forget({id});
@@ -312,7 +309,7 @@ QFuture<void> FlowRenewal::finishRenewal()
 // Cancel interrupts the call, but the server may go on and remove the flow.
 QFuture<bool> FlowRenewal::removeFromServer(QString id)
 {
-    if (const auto answer = co_await m_connection.removeFlow(id); answer != Reply::None)
+    if (const auto answer = co_await m_connection.removeFlowWithoutFiles(id); answer != Reply::None)
         co_return answer == Reply::Yes;
     for (int i = 0; i < removalPolls; ++i) {
         co_await GuiLib::pause(removalPollPause);

@@ -191,6 +191,11 @@ int ostrelservice__RemoveFlow(soap *s, std::string id, bool &result)
     return designerCall(s, [&](DesignerCall &c) { result = c.server.submission.removeFlow(fromWire(id)); });
 }
 
+int ostrelservice__RemoveFlowWithoutFiles(soap *s, std::string id, bool &result)
+{
+    return designerCall(s, [&](DesignerCall &c) { result = c.server.submission.removeFlowWithoutFiles(fromWire(id)); });
+}
+
 int ostrelservice__ImportFlow(soap *s, std::string filePath, SubmitResult &r)
 {
     return designerCall(s, [&](DesignerCall &c) { setAnswer(r, c.server.importer.importFlow(fromWire(filePath))); });

@@ -476,6 +476,23 @@ bool FlowSubmission::removeFlow(const QString &id)
     return true;
 }
 
+bool FlowSubmission::removeFlowWithoutFiles(const QString &id)
+{
+    Lease reservation = m_flows.reserve(id);
+    const FlowPtr flow = m_flows.getFlow(id);
+    if (!flow || !reservation)
+        return false;
+    const auto values = m_settings.values();
+    const QStringList folders{flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)};
+    // Once they are gone, nobody can put a file there.
+    std::ranges::for_each(folders, removeEmptyTree);
+    reservation.release();
+    if (std::ranges::none_of(folders, [](const QString &folder) { return QFileInfo::exists(folder); }))
+        return removeFlow(id);
+    (void)restoreFolders(id);
+    return false;
+}
+
 bool FlowSubmission::setHoldProperty(const QString &holdXml)
 {
     const auto fail = [](const QString &text, const QString &detail = {}) {

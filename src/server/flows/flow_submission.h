@@ -42,7 +42,12 @@ public:
     // Chooses a free id and name for the flow, and stores it.
     SubmitAnswer addImported(std::shared_ptr<ZECore::Flow>, QList<Finding> &);
 
+    // All files in its folders go with it.
     [[nodiscard]] bool removeFlow(const QString &id);
+
+    // A file in one of its folders keeps it, also one that comes at this moment. False then.
+    [[nodiscard]] bool removeFlowWithoutFiles(const QString &id);
+
     [[nodiscard]] bool setHoldProperty(const QString &holdXml);
 
     // Checks the folders of a stored flow before it is reactivated, and creates those of the server's own that are missing. The

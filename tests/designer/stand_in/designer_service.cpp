@@ -137,6 +137,11 @@ int ostrelservice__RemoveFlow(soap *context, string id, bool &done)
     return SOAP_OK;
 }
 
+int ostrelservice__RemoveFlowWithoutFiles(soap *context, string id, bool &done)
+{
+    return ostrelservice__RemoveFlow(context, std::move(id), done);
+}
+
 int ostrelservice__ImportFlow(soap *context, string path, SubmitResult &answer)
 {
     return serveFlow(context, "ImportFlow", answer, [&](StandIn &server) { return server.import(text(path)); });

@@ -81,6 +81,18 @@ TEST_F(Submission, FoldersFollowTheNamesAndJobsFollowTheFolders)
     EXPECT_EQ(QDir(settings.values()->flows).entryList(QDir::Files), QStringList());
 }
 
+TEST_F(Submission, AFileThatHasJustComeKeepsAFlowThatIsToBeReplaced)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const QString file = backing("Jobs/automanaged/In/a.pdf");
+    writeFile(file);
+    EXPECT_FALSE(submission.removeFlowWithoutFiles("1"));
+    EXPECT_TRUE(QFile::exists(file) && flows.getFlow("1"));
+    EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Out")));
+    EXPECT_TRUE(QFile::remove(file) && submission.removeFlowWithoutFiles("1"));
+    EXPECT_FALSE(QFile::exists(backing("Jobs")) || flows.getFlow("1"));
+}
+
 TEST_F(Submission, JobsRescuedFromAMarkedFolderAreNotDeletedWithTheMark)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
