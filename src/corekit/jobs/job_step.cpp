@@ -774,7 +774,8 @@ void JobStep::handOver(const Item &item)
     TicketStore::instance().release(item.ticket.getJobId());
 }
 
-// The decision is withdrawn first. If that fails, the copies stay, and the next start completes the step.
+// The decision is withdrawn first. If that fails, the copies stay, and the next start completes the step unless this server has
+// repeated it.
 void JobStep::takeBack()
 {
     TicketStore &store = TicketStore::instance();
@@ -806,10 +807,12 @@ bool JobStep::withdraw()
     const bool isUnchanged = store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
     // The ticket of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
     ticket.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
-    if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
-        return false;
+    const bool isWithdrawn = isUnchanged || store.write(ticket, flushIf(m_isFlushed));
+    // Otherwise the job would seem to have been moved back by hand, and begin anew where it lies.
+    if (!isWithdrawn)
+        store.keepInMemory(ticket);
     claim->m_ticket = ticket;
-    return true;
+    return isWithdrawn;
 }
 
 bool JobStep::refuse(Failure failure)

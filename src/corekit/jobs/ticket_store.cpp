@@ -339,6 +339,12 @@ bool TicketStore::write(const IJT &ticket, Flush flush)
     return remember(ticket, path, flush);
 }
 
+void TicketStore::keepInMemory(const IJT &ticket)
+{
+    if (isOpen())
+        (void)remember(ticket, {}, Flush::No);
+}
+
 bool TicketStore::noteStepDone(const IJT &ticket)
 {
     const QByteArray path = QFile::encodeName(fileOf(ticket.getJobId(), Shelf::OnTheirWay));

@@ -81,6 +81,9 @@ public:
     // The same for a job that has finished.
     [[nodiscard]] bool writeFinished(const IJT &);
 
+    // For a ticket that can't be written: this server goes by it, and the next start by what was written last.
+    void keepInMemory(const IJT &);
+
     // Notes in the job's ticket, which is otherwise as it was written last, that its step was done. Much quicker than a write.
     [[nodiscard]] bool noteStepDone(const IJT &);
 

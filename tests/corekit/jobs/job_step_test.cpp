@@ -1208,6 +1208,36 @@ TEST_F(JobSteps, AStepThatCannotBeUndoneIsCompletedWhenItsFolderIsBack)
     }
 }
 
+// Otherwise the job would seem to have been moved back by hand, and begin anew where it lies.
+TEST_F(JobSteps, AJobWaitsWhereItIsWhenItsFailedStepCannotBeTakenBackOnDisk)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    const auto setAway = [&](const QString &name) { EXPECT_TRUE(QDir().rename(path(name), path(name + u" away"_s))); };
+    const auto bringBack = [&](const QString &name) { EXPECT_TRUE(QDir().rename(path(name + u" away"_s), path(name))); };
+    LogThatActs log([&] {
+        setAway(u"out"_s);
+        setAway(u"tickets"_s);
+    });
+    writeFile(path("end/a.pdf"), "earlier");
+    const IJT job = enter("in/a.pdf", "a");
+    {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
+        step.putJob(job.getActiveFileName(), path("out"));
+        EXPECT_FALSE(step.commit(log));
+    }
+    bringBack(u"out"_s);
+    bringBack(u"tickets"_s);
+    EXPECT_EQ(contentOf(path("end/a.pdf")), "earlier");
+    EXPECT_TRUE(TicketStore::instance().isAt(job.getJobId(), job.getActiveFileName()));
+    restart();
+    EXPECT_EQ(list("in"), QStringList());
+    EXPECT_EQ(list("out").size(), 1);
+    EXPECT_EQ(contentOf(path("end/a.pdf")), "a");
+}
+
 // The server is killed before the line is whole again, and knows only what is in its record.
 TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
 {
