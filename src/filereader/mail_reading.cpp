@@ -134,16 +134,15 @@ bool startsWithoutCase(QByteArrayView line, QByteArrayView start)
     return line.first(std::min(line.size(), start.size())).compare(start, Qt::CaseInsensitive) == 0;
 }
 
-// Some programs break a long header so that a line of blanks stands within it. What a web form or a text file begins with, such
-// as "Name: Bea", is no header.
+// Some programs break a long header so that a line of blanks stands within it. Its rest then follows, such as " boundary=x", or,
+// before the next empty line, a header that only mails have. "Name: Bea" may be what a web form or a text file begins with.
 bool goesOnWithHeaders(const QByteArray &mail, qsizetype start)
 {
-    constexpr qsizetype longestHeader = 10'000;
-    static const QRegularExpression header(u"^(?:[ \\t]+\\S[^\\n]*\\n)*" // The rest of the long one.
-                                           "(?:(?:content|dkim|in|list|message|mime|reply|return|thread|user|x)-[a-z-]+|"
-                                           "bcc|cc|date|from|received|references|sender|subject|to):"_s,
+    constexpr qsizetype mostHeaders = 100'000;
+    static const QRegularExpression header(u"^[ \\t]+[a-z\\d*]+=|"
+                                           "^(?:(?!--|\\r?\\n)[^\\n]*\\n)*?(?:content|message|mime|x)-[a-z-]+:"_s,
                                            QRegularExpression::CaseInsensitiveOption);
-    return header.match(QString::fromLatin1(mail.mid(start, longestHeader))).hasMatch();
+    return header.match(QString::fromLatin1(mail.mid(start, mostHeaders))).hasMatch();
 }
 
 // Some web forms end the headers with a line of blanks, and others leave out the empty line in front of base64. The library then
