@@ -100,12 +100,13 @@ bool Encode::isValidUtf8(const QByteArray &bytes)
 // Windows has these, so that it is not taken for one of a Mac.
 bool Encode::looksLikeAppleRoman(const QByteArray &bytes)
 {
-    static const QRegularExpression lettersOfMac(u"[Åçèêù]"                                   // Windows has no character there.
-                                                 "|(?<=[A-Za-zäéöü])[àáâäãåéòüßæø](?![A-Z])"  // "MŸller", "gro§"
-                                                 "|(?<=[A-Za-z])[îïôõ’](?=[a-z])"             // "h™tel", "donÕt"
-                                                 "|Ä(?=[a-z])|[ÉÜ](?=[A-Za-z])|Ö(?=ff|sterr)" // "†bersicht", "…ffnung"
-                                                 "|(?<=[A-Z])(?:É|[ÄÇÑÖ](?=[A-Z]))"           // "CAFƒ", "K…LN"
-                                                 "|(?:ón|ñ[ao]s?)(?![a-z])"_s);               // "edici—n", "dise–o"
+    static const QRegularExpression lettersOfMac(u"[Åçèêù]"                                  // Windows has no character there.
+                                                 "|(?<=[A-Za-zäéöü])[àáâäãåéòüßæø](?![A-Z])" // "MŸller", "gro§"
+                                                 "|(?<=[A-Za-z])[îïôõ’](?=[a-z])"            // "h™tel", "donÕt"
+                                                 "|[ÄÉÜ](?=[a-z])|Ö(?=ff|sterr)"             // "†bersicht", "…ffnung"
+                                                 "|[ÉÜ](?=[A-ZÉ]{2})"                        // "†BERSICHT"
+                                                 "|(?<=[A-Z])(?:É|[ÄÇÑÖÜ](?=[A-Z]))"         // "CAFƒ", "K…LN"
+                                                 "|(?:ón|ñ[ao]s?)(?![a-z])"_s);              // "edici—n", "dise–o"
     static const QRegularExpression lettersOfWindows(u"(?<=[A-Za-z])[ß-ÿ]"_s);
     const QByteArray sample = tellingPartOf(bytes);
     return countMatches(lettersOfMac, decodeAppleRoman(sample)) >

@@ -41,11 +41,11 @@ TEST(Encode, TellsTextsOfWindowsFromThoseOfAMac)
 {
     for (const QString &text :
          {u"We don’t print it"_qs, u"12,50 €\n15,00 €\n3,00 €"_qs, u"„Sommer“ – Angebot"_qs, u"“Summer”—it’s here…"_qs,
-          u"Berlin–Hamburg.pdf"_qs, u"L’affiche.pdf"_qs, u"VŒUX"_qs, u"„Škoda“ geht‘s"_qs})
+          u"Berlin–Hamburg.pdf"_qs, u"L’affiche.pdf"_qs, u"VŒUX"_qs, u"„Škoda“ geht‘s"_qs, u"†Terms apply"_qs})
         EXPECT_EQ(Encode::decode(QStringEncoder("windows-1252")(text)), text);
     for (const QString &text :
          {u"Größe"_qs, u"Händler"_qs, u"Müller & Söhne – 500 Stück"_qs, u"Café"_qs, u"Año"_qs, u"Übersicht"_qs, u"Österreich"_qs,
-          u"KÖLN"_qs, u"CAFÉ"_qs, u"Canción día"_qs, u"„Gruß“"_qs, u"We don’t"_qs})
+          u"KÖLN"_qs, u"CAFÉ"_qs, u"ÜBERSICHT"_qs, u"Canción día"_qs, u"„Gruß“"_qs, u"We don’t"_qs})
         EXPECT_EQ(Encode::decode(QStringEncoder("macintosh")(text)), text);
 }
 
