@@ -69,9 +69,11 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     return isOneFile || earlier.isStill(path) ? Answer::Replaces : Answer::GetsVersion;
 }
 
+// What can't be measured now may look like an empty folder, and hold years of work.
 bool DeliveredJob::isStill(const QString &path) const
 {
-    return fingerprintOf(extentOf(path), fileNameOf(path)) == fingerprint;
+    const std::optional<Extent> extent = Extent::of(QFile::encodeName(path));
+    return extent && fingerprintOf(*extent, fileNameOf(path)) == fingerprint;
 }
 
 // A greater stamp than this server has given is of another server, or of one from before a new installation, and tells nothing.

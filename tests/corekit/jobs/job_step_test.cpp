@@ -1048,6 +1048,10 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         writeFile(brown + "/.DS_Store");
         writeFile(brown + "/._a", "a colour");
     };
+    const auto addFileThatCannotBeSeenNow = [&](const QString &brown) {
+        addFile(brown);
+        refuseCall(SYS_openat, 2, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW, EIO); // Only what measures folders does this.
+    };
     const auto putOldFont = [](const QString &brown) {
         writeFile(brown + "/font", "");
         (void)DeliveredJob::of(IJT::createIJT(brown, u"1"_s, u"Jobs"_s), brown).writeTo(brown);
@@ -1075,6 +1079,7 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         {"a job folder with an old font from a Mac", "new/Brown/a", putOldFont, "new/Brown/b", false},
         {"a job folder with other things in it", "new/Brown/a", addFile, "new/Brown/b", false},
         {"a file that was edited, by a folder", "new/Brown", changeFile, "new/Brown/a", false},
+        {"an empty job folder that can't be measured now", "new/Brown/.DS_Store", addFileThatCannotBeSeenNow, "new/Brown", false},
     };
     for (const bool hasNotes : {true, false}) {
         for (const auto &row : cases) {
