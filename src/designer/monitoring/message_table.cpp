@@ -134,12 +134,14 @@ void MessageTable::keepPlace()
 {
     // The range of the scroll bar does not include the new rows yet.
     updateGeometries();
+    const int across = horizontalScrollBar()->value();
     if (m_isAtTop)
         scrollToTop();
     else if (m_isAtBottom)
         scrollToBottom();
     else if (m_topRow.isValid())
         scrollTo(m_topRow, PositionAtTop);
+    horizontalScrollBar()->setValue(across);
 }
 
 void MessageTable::showSelectedOrFirst()

@@ -152,10 +152,15 @@ TEST(MessagePane, StaysOnItsRowsWhileMessagesComeIn)
     pane.table()->scrollTo(pane.table()->model()->index(200, 0), QTableView::PositionAtTop);
     const auto topText = [&] { return pane.table()->indexAt(QPoint(1, 1)).siblingAtColumn(messageColumn).data().toString(); };
     ASSERT_EQ(topText(), u"Here"_s);
+    pane.table()->horizontalHeader()->resizeSection(messageColumn, 3000);
+    QScrollBar *across = pane.table()->horizontalScrollBar();
+    ASSERT_TRUE(waitFor([&] { return across->maximum() > 1500; }));
+    across->setValue(1500);
     ASSERT_TRUE(log.write(50, u"New"_s));
     pane.lookAgain();
     ASSERT_TRUE(waitFor([&] { return pane.rows() == 451; }));
     EXPECT_EQ(topText(), u"Here"_s);
+    EXPECT_EQ(across->value(), 1500);
 }
 
 TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
