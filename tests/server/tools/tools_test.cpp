@@ -4,6 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/flow/path_field.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/element_problems.h"
@@ -89,6 +90,27 @@ QByteArray companionWith(const QByteArray &typeAndCreator)
 {
     return companionStart + QByteArray::fromHex("0001 00000009 00000026 00000020") + typeAndCreator.leftJustified(32, '\0');
 }
+
+// Gives each text with variables the same value.
+class FixedEvaluator : public IVariableEvaluator
+{
+public:
+    explicit FixedEvaluator(std::function<QString()> answer) : m_answer(std::move(answer)) { setInstance(this); }
+    ~FixedEvaluator() override { setInstance(nullptr); }
+    QString evaluateText(const QString &, const QString &, const Flow *, const QString &, const IJT *, ILogInterface *,
+                         ValueForm) override
+    {
+        return m_answer();
+    }
+    QString evaluateCondition(const QString &, const QString &, const Flow *, const QString &, const IJT *,
+                              ILogInterface *) override
+    {
+        return {};
+    }
+
+private:
+    const std::function<QString()> m_answer;
+};
 
 struct ToolCase
 {
@@ -608,21 +630,10 @@ TEST_F(AwayShare, JobsWaitForTheStylesheetOrTemplateOnIt)
 // A directory without the customer's name is that of all customers.
 TEST_F(ElementRun, NothingIsSentWhileAValueForItGetsNoAnswer)
 {
-    struct Silent : IVariableEvaluator
-    {
-        QString evaluateText(const QString &, const QString &, const Flow *, const QString &, const IJT *, ILogInterface *,
-                             ValueForm) override
-        {
-            platform::countLostAnswer();
-            return "/customers/";
-        }
-        QString evaluateCondition(const QString &, const QString &, const Flow *, const QString &, const IJT *,
-                                  ILogInterface *) override
-        {
-            return {};
-        }
-    } silent;
-    IVariableEvaluator::setInstance(&silent);
+    const FixedEvaluator silent([] {
+        platform::countLostAnswer();
+        return "/customers/";
+    });
     const OstrelSettings settings;
     SilentSites sites;
     FTPSend ftp(settings, sites);
@@ -637,7 +648,26 @@ TEST_F(ElementRun, NothingIsSentWhileAValueForItGetsNoAnswer)
         run.reset();
     }
     ElementProblems::instance().resetFlow("1");
-    IVariableEvaluator::setInstance(nullptr);
+}
+
+// Customers fill in some of the values.
+TEST_F(ElementRun, NoValueChoosesAnotherCustomersStylesheetOrTemplate)
+{
+    const FixedEvaluator upwards([] { return "/styles/../other customer/offer"; });
+    const OstrelSettings settings;
+    SilentSites sites;
+    XsltTransform transformation(settings);
+    MailSend mail(settings, sites);
+    for (const auto &[tool, property] :
+         {std::pair<IDawnlitPlugin *, QString>(&transformation, "XSLTStylesheet"), {&mail, "TemplateFile"}}) {
+        const FlowObject element = addElement(tool->getName());
+        setFields(element, {{"ToAddresses", "a@x.example"}, {"BodyTemplate", "Fixed file"}, {property, "/styles/[Job.Name]"}});
+        element.getField(property).setProperty("Subtype", "sltextwithvar");
+        startRun();
+        EXPECT_EQ(tool->executeJob(*run), JobResult::Discard) << tool->getName();
+        EXPECT_EQ(run->log().lastRecord().text, QLatin1StringView(leadsOutText)) << tool->getName();
+        run.reset();
+    }
 }
 
 TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
