@@ -1,12 +1,12 @@
 #include "designer/editors/location_controls.h"
 
+#include "designer/widgets/choice_list.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QButtonGroup>
 #include <QGridLayout>
 #include <QLabel>
-#include <QListWidget>
 #include <QRadioButton>
 
 using namespace Qt::StringLiterals;
@@ -53,7 +53,7 @@ QGridLayout *choiceGrid(const QString &title)
 } // namespace
 
 LocationControls::LocationControls(const LocationPath &initial)
-    : m_embedded(new QRadioButton(tr("Embedded"))), m_external(new QRadioButton(tr("External"))), m_list(new QListWidget),
+    : m_embedded(new QRadioButton(tr("Embedded"))), m_external(new QRadioButton(tr("External"))), m_list(new ChoiceList),
       m_syntaxes(new QButtonGroup(this)), m_types(new QButtonGroup(this)), m_wantedDataset(initial.dataset)
 {
     auto *row = new QHBoxLayout(this);

@@ -2,8 +2,10 @@
 #include "designer/editors/location_path_dialog.h"
 #include "designer/editors/xml_model.h"
 #include "designer/editors/xmp_model.h"
+#include "designer/wizard/flow_wizard.h"
 #include "support/files.h"
 
+#include <QListWidget>
 #include <QPlainTextEdit>
 #include <QTemporaryDir>
 #include <QToolButton>
@@ -104,6 +106,21 @@ TEST(LocationPath, AcceptsWhatIsTypedBeforeTheFirstVerdict)
     path.setText(u"count(//*)"_s);
     dialog.accept();
     EXPECT_TRUE(waitFor([&] { return dialog.result() == QDialog::Accepted; }));
+}
+
+TEST(ChoiceLists, AClickBesideTheRowsUnmarksNone)
+{
+    LocationPathDialog dialog(ownerOf(sampleXml), {u"Order"_s, u"XML"_s, u"/order/client"_s, u"Text"_s}, nullptr);
+    Pictora::FlowWizard wizard(nullptr);
+    for (const auto &[window, name] : {std::pair<QWidget *, const char *>(&dialog, "datasets"), {&wizard, "starts"}}) {
+        window->show();
+        auto &list = shown<QListWidget>(*window, name);
+        ASSERT_TRUE(waitFor([&] { return list.isEnabled() && list.selectedItems().size() == 1; })) << name;
+        const QPoint beside = list.viewport()->rect().bottomLeft();
+        ASSERT_FALSE(list.itemAt(beside)) << name;
+        QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, beside);
+        EXPECT_EQ(list.selectedItems().size(), 1) << name;
+    }
 }
 
 TEST(LocationPath, TheTextMarksTheNodeItselfAndStepsThroughItsSiblings)
