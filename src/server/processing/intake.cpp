@@ -115,20 +115,6 @@ bool hasFailedThere(const IJT &ticket, const QString &path, const FlowObject &el
            IFlowManager::instance()->getFlow(problem.flowId) && !element.is(ElementType::ProblemFilesFolder);
 }
 
-// Where one element takes the problem jobs of all flows, those of a flow with an element of its own go there. Otherwise whichever
-// looked first would get them.
-bool isForElementOfItsFlow(const IJT &ticket, const QString &path, const Flow &flow, const FlowObject &element)
-{
-    if (!element.is(ElementType::ProblemFilesFolder))
-        return false;
-    const FlowPtr owner = IFlowManager::instance()->getFlow(ticket.getProblem().flowId);
-    const bool isOthers = owner && owner->getId() != flow.getId() && fileNameOf(folderOf(path)) == owner->getFolderName();
-    if (!isOthers || !IFlowManager::instance()->isFlowRunning(owner->getId()))
-        return false;
-    return std::ranges::any_of(owner->getFlowObjects(ElementType::ProblemFilesFolder),
-                               [&](const FlowObject &own) { return !owner->getOutgoingConnections(own.getId()).isEmpty(); });
-}
-
 void enterSubfolder(IJT &ticket, const QString &path, const SubmitHierarchy &hierarchy)
 {
     if (hierarchy.attachesHierarchyInfo())
@@ -240,8 +226,6 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     if (hasFailedThere(ticket, path, element))
         return {};
-    if (isForElementOfItsFlow(ticket, path, flow, element))
-        return u"the problem element of its own flow takes it"_s;
     const bool isMoved = ticket.getActiveFileName() != path;
     if (isMoved) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))

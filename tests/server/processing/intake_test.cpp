@@ -973,29 +973,6 @@ TEST_F(Intake, AJobFromTheProblemFolderIsRetriedThereOnlyWhileAnElementTakesIt)
     }
 }
 
-TEST_F(Intake, TheElementForAllProblemJobsLeavesThoseOfARunningFlowToItsOwn)
-{
-    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
-    m_maker.connect(m_maker.element("ProblemFilesFolder", "Own"), m_out);
-    start();
-    FlowMaker second("2", "Second");
-    const FlowObject all = second.element("ProblemFilesFolder", "All");
-    second.connect(all, second.folder("Done", path("done")));
-    activate(second);
-    ASSERT_TRUE(enterAndFail("Compress"));
-    SubmitHierarchy folder(path("problems"), FlowObject(), 1, 10);
-    watch(folder, "2", all);
-    const auto takesTheJob = [&] {
-        scan(folder);
-        runArrivalsAndMoves();
-        return filesIn("done").size() == 1;
-    };
-    ASSERT_TRUE(m_flows.changeState("1", FlowState::Ready, FlowState::Running));
-    EXPECT_FALSE(takesTheJob());
-    ASSERT_TRUE(m_flows.changeState("1", FlowState::Running, FlowState::Ready));
-    EXPECT_TRUE(waitFor(takesTheJob));
-}
-
 TEST_F(Intake, AProblemJobBelongsToTheFlowInWhichItHasFailed)
 {
     m_maker.connect(m_in, m_out);
