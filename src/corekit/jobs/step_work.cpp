@@ -12,11 +12,13 @@
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
+#include "platform/paths.h"
 
 #include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
+#include <QSysInfo>
 
 #include <cerrno>
 #include <numeric>
@@ -509,6 +511,20 @@ void writeOthers(const OpenStep &step)
     }
 }
 
+// Each server counts its jobs from 1. So two that deliver into one folder of a share may copy jobs of the same number there at
+// the same time. After a kill, the next try has to find the same name.
+const QString &markOfServer()
+{
+    constexpr int length = 8;
+    // Never destroyed: a thread that hangs in a share may end after main().
+    static const QString &mark = *new QString([] {
+        const QStringList server{QSysInfo::machineUniqueId(), QSysInfo::machineHostName(), platform::machineFolder()};
+        const QByteArray hash = QCryptographicHash::hash(server.join(u'/').toUtf8(), QCryptographicHash::Sha1);
+        return QString::fromLatin1(hash.toHex().first(length));
+    }());
+    return mark;
+}
+
 } // namespace
 
 QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
@@ -520,12 +536,13 @@ QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
 
 QString StepWork::stagedPath(const QString &folder, const QString &jobId)
 {
-    return folder + "/."_L1 + jobId + stagedSuffix;
+    return folder + "/."_L1 + jobId + u'-' + markOfServer() + stagedSuffix;
 }
 
 QString StepWork::jobOfStaged(const QString &fileName)
 {
-    const QString jobId = fileName.mid(1, fileName.size() - 1 - stagedSuffix.size());
+    const QString name = fileName.mid(1, fileName.size() - 1 - stagedSuffix.size());
+    const QString jobId = name.section(u'-', 0, 0); // Earlier versions wrote no mark behind it.
     return fileName.startsWith(u'.') && fileName.endsWith(stagedSuffix) && JobName::isPrefix(jobId) ? jobId : QString();
 }
 

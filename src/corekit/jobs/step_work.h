@@ -19,7 +19,7 @@ struct StepWork
     // What OpenStep::Put::duplicates holds for a destination's "DuplicateLogic".
     static QString duplicateRule(const QString &logic, const QString &jobId);
 
-    // The hidden name under which a job is copied into a folder.
+    // The hidden name under which a job is copied into a folder. No other server uses it.
     static QString stagedPath(const QString &folder, const QString &jobId);
 
     // The job that a file of such a name belongs to; empty for other names.

@@ -250,6 +250,20 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
     EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getPrivateData("half").isEmpty());
 }
 
+// Both servers count their jobs from 1. One would deliver what the other is just copying, and remove its own file.
+TEST_F(JobSteps, AnotherServerMayCopyAJobOfTheSameNumberThere)
+{
+    const IJT job = enter("in/a.pdf", "ours");
+    const QString theirs = path("out/." + job.getJobId() + ".part");
+    writeFile(theirs, "theirs");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.putJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    EXPECT_EQ(contentOf(claim.ticket().getActiveFileName()), "ours");
+    EXPECT_EQ(contentOf(theirs), "theirs");
+}
+
 TEST_F(JobSteps, SeveralJobsGoOnTogetherOrStayAsTheyWere)
 {
     const IJT corrected = enter("in/a.pdf", "a");
@@ -480,7 +494,7 @@ TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
 {
     const IJT lostRename = enter("in/a.pdf", "whole");
     const IJT cutShort = enter("in/b.pdf", "whole");
-    ASSERT_TRUE(QFile::rename(lostRename.getActiveFileName(), path("in/." + lostRename.getJobId() + ".part")));
+    ASSERT_TRUE(QFile::rename(lostRename.getActiveFileName(), StepWork::stagedPath(path("in"), lostRename.getJobId())));
     writeFile(path("in/." + cutShort.getJobId() + ".part"), "wh");
     writeFile(path("in/." + JobName::prefixFor(999) + ".part"), "wh");
     writeFile(path("in/." + QString(32, 'f') + ".part"), "replaced");
