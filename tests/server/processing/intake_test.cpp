@@ -1456,6 +1456,28 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
     }
 }
 
+// A job that was sent by mail or FTP has ended where it lay. Another server that delivers there may give its jobs the same
+// numbers.
+TEST_F(Intake, AFileWithThePrefixOfASentJobIsAJobOfItsOwn)
+{
+    m_maker.connect(m_in, m_maker.element("MailSend", "Send"));
+    start();
+    const auto send = [&] {
+        scan(m_inFolder);
+        runAll(m_arrival, "Arrival");
+        const auto run = takeRun("MailSend");
+        const bool isSent = run && run->step().commit(run->log()) && run->close(JobResult::Finalize);
+        EXPECT_TRUE(isSent && filesIn("in").isEmpty());
+        return isSent ? run->ticket().getJobId() : QString();
+    };
+    for (const char *name : {"a.pdf", "b.pdf"}) {
+        writeFile(path("in/a.pdf"));
+        const QString jobId = send();
+        writeFile(path("in/" + JobName::make(jobId, name)), "another customer's");
+        EXPECT_NE(send(), jobId) << name;
+    }
+}
+
 // The copy of an original inherits the data of its ticket, such as the addresses of a customer.
 TEST_F(Intake, AnOriginalInheritsNothingFromAnotherFileWithItsPrefix)
 {
