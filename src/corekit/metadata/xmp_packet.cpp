@@ -273,10 +273,13 @@ bool XmpPacket::writeInto(const QString &path) const
     const FileAutoCleaner cleaner(copy);
     if (copy.isEmpty() || !FileHandler::copy(path, copy))
         return false;
-    // Its sender may have protected it.
-    QFile::setPermissions(copy, QFile::permissions(copy) | QFile::WriteOwner);
+    // Its sender may have protected it, and it stays so.
+    const QFile::Permissions rights = QFile::permissions(copy);
+    QFile::setPermissions(copy, rights | QFile::WriteOwner);
     if (!replacePacketOf(copy))
         return false;
+    if (!(rights & QFile::WriteOwner))
+        QFile::setPermissions(copy, rights & ~QFile::WriteUser);
     // A PDF file may hold the document's packet twice, for example in an earlier state. The library then changes the first one.
     const std::optional<QByteArray> old = packetOfDocument(path);
     if (old && packetOfDocument(copy) == old && XmpPacket(*old).toXml() != toXml())

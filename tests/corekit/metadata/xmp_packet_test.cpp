@@ -58,6 +58,7 @@ TEST(XmpPacket, GoesIntoAFileThatIsProtected)
         EXPECT_TRUE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
     }).join();
     EXPECT_TRUE(XmpPacket::bytesInFile(picture).value_or(QByteArray()).contains("Anna"));
+    EXPECT_FALSE(QFile::permissions(picture) & QFile::WriteOwner);
 }
 
 TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
