@@ -21,6 +21,7 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <vector>
 
@@ -116,11 +117,12 @@ mode_t rightsOfCopy(const struct stat &source)
     return isOurSecret ? rights : rights | ((rights & S_IRWXU) >> fromOwnerToGroup);
 }
 
-void forbidWriting(int file)
+// On a share the file may have got more rights than it was made with. Windows protects it only when none of them allows writing.
+void limitRights(int file, mode_t rights)
 {
     struct stat status;
     if (::fstat(file, &status) == 0)
-        ::fchmod(file, status.st_mode & ACCESSPERMS & ~S_IWUSR);
+        ::fchmod(file, status.st_mode & rights);
 }
 
 void copyTimes(int to, const struct stat &status)
@@ -211,9 +213,11 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     const OpenFile source(platform::openDespiteLease(from.folder, from.name));
     if (source < 0 || ::fstat(source, &status) != 0)
         return fail(from, errno);
-    // What is protected takes no attributes either, and the data of old fonts are one.
-    const bool isProtected = !(status.st_mode & S_IWUSR);
-    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, rightsOfCopy(status) | S_IWUSR);
+    // What is protected takes no attributes either, and the data of old fonts are one. Without any, it is protected from the
+    // beginning, because some shares refuse it later.
+    const mode_t rights = rightsOfCopy(status);
+    const bool isProtectedLast = !(rights & S_IWUSR) && ::flistxattr(source, nullptr, 0) > 0;
+    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, isProtectedLast ? rights | S_IWUSR : rights);
     if (target < 0)
         return fail(to, errno);
     if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
@@ -221,8 +225,8 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     if (!hasBytes(target, status.st_size))
         return fail(from, EIO);
     platform::copyAttributes(source, target);
-    if (isProtected)
-        forbidWriting(target);
+    if (isProtectedLast)
+        limitRights(target, rights);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
 }

@@ -601,17 +601,22 @@ TEST(TreeCopy, ColleaguesMayUseTheCopy)
 TEST(TreeCopy, AProtectedFileKeepsItsAttributes)
 {
     const QTemporaryDir dir;
-    const QByteArray job = QFile::encodeName(dir.filePath("job"));
-    const QByteArray copy = QFile::encodeName(dir.filePath("copy"));
-    writeFile(dir.filePath("job"));
-    if (::setxattr(job, "user.fork", "data", 4, 0) != 0)
+    const auto path = [&](const char *name) { return QFile::encodeName(dir.filePath(name)); };
+    writeFile(dir.filePath("font"));
+    writeFile(dir.filePath("plain"));
+    if (::setxattr(path("font"), "user.fork", "data", 4, 0) != 0)
         GTEST_SKIP() << "This disk keeps no attributes.";
-    ::chmod(job, 0444);
+    ::chmod(path("font"), 0444);
+    ::chmod(path("plain"), 0444);
     std::thread([&] {
         obeyFilePermissions();
-        EXPECT_TRUE(TreeCopy().copy(job, copy));
+        EXPECT_TRUE(TreeCopy().copy(path("font"), path("copied font")));
+        refuseCalls({{SYS_fchmod, EPERM}}); // As some shares do.
+        EXPECT_TRUE(TreeCopy().copy(path("plain"), path("copied plain")));
     }).join();
-    EXPECT_EQ(::getxattr(copy, "user.fork", nullptr, 0), 4);
+    EXPECT_EQ(::getxattr(path("copied font"), "user.fork", nullptr, 0), 4);
+    for (const char *name : {"copied font", "copied plain"})
+        EXPECT_FALSE(QFile::permissions(dir.filePath(name)) & QFile::WriteOwner) << name;
 }
 
 // Whoever sends a folder keeps a hand on it.
