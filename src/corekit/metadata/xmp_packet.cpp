@@ -32,6 +32,9 @@ constexpr qint64 largestHarmlessInput = 32 * 1024;
 
 constexpr std::chrono::seconds timeToReadFile{60};
 
+// The library may have to write a large film anew.
+constexpr std::chrono::minutes timeToWriteFile{20};
+
 // Held during every call into the library, which keeps its namespaces and file handlers in global state.
 [[nodiscard]] std::unique_lock<std::recursive_mutex> lockLibrary()
 {
@@ -44,8 +47,6 @@ bool isLibraryReady()
     static const bool ready = xmp_init();
     return ready;
 }
-
-using XmpFile = std::unique_ptr<_XmpFile, decltype(&xmp_files_free)>;
 
 class XmpText
 {
@@ -188,6 +189,16 @@ QByteArray serialize(_Xmp *packet)
     return QByteArray::fromStdString(withOriginalPrefixes(text.bytes().toStdString()));
 }
 
+// A few bytes are enough to crash the library or to make it fill the memory, such as a length in a film that is wrong. So another
+// program calls it for files.
+std::optional<QByteArray> callLibrary(const QStringList &arguments, const platform::RunOptions &options)
+{
+    const platform::RunResult result = platform::runOwnProgram(u"NevaroXmpReader"_s, arguments, options);
+    if (result.end != platform::RunResult::Finished || result.exitCode != 0)
+        return std::nullopt;
+    return result.output;
+}
+
 uint32_t bitsOf(XmpPacket::Container kind)
 {
     switch (kind) {
@@ -245,14 +256,9 @@ _Xmp *XmpPacket::ownPacket()
     return m_xmp.get();
 }
 
-// A few bytes are enough to crash the library, such as a length in a film that is wrong. So another program calls it.
 std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 {
-    const platform::RunResult result =
-        platform::runOwnProgram(u"NevaroXmpReader"_s, {platform::standardInput}, {.timeout = timeToReadFile, .inputFile = path});
-    if (result.end != platform::RunResult::Finished || result.exitCode != 0)
-        return std::nullopt;
-    return result.output;
+    return callLibrary({platform::standardInput}, {.timeout = timeToReadFile, .inputFile = path});
 }
 
 QByteArray XmpPacket::toXml() const
@@ -269,9 +275,11 @@ bool XmpPacket::writeInto(const QString &path) const
     // The library parses the old packet before it writes the new one.
     if (!isOldPacketReadable || !bytesInFile(path) || isWebpWithoutExtendedHeader(path))
         return false;
-    const QString copy = FileHandler::getTempFilePath(QFileInfo(path).fileName());
-    const FileAutoCleaner cleaner(copy);
-    if (copy.isEmpty() || !FileHandler::copy(path, copy))
+    // Where the library crashes, it leaves a file of its own beside the copy.
+    const QString folder = FileHandler::createTempFolderForFile(u"metadata"_s);
+    const FileAutoCleaner cleaner(folder);
+    const QString copy = FileHandler::getTempFilePath(QFileInfo(path).fileName(), folder);
+    if (folder.isEmpty() || !FileHandler::copy(path, copy))
         return false;
     // Its sender may have protected it, and it stays so.
     const QFile::Permissions rights = QFile::permissions(copy);
@@ -291,18 +299,14 @@ bool XmpPacket::writeInto(const QString &path) const
 bool XmpPacket::replacePacketOf(const QString &path) const
 {
     const std::optional<QByteArray> packet = packetOfDocument(path);
-    const auto lock = lockLibrary();
-    const QByteArray bytes = serialize(m_xmp.get());
+    const QByteArray bytes = toXml();
     if (bytes.isEmpty())
         return false;
-    const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_FORUPDATE), xmp_files_free);
-    // The pictures in a PDF file have packets of their own. The library may take one of them for that of the document.
-    const XmpText taken;
-    if (packet && !(xmp_files_get_xmp_xmpstring(file.get(), taken, nullptr) && packet->contains(taken.bytes().trimmed())))
+    const std::optional<QByteArray> replaced = callLibrary({u"write"_s, path}, {.timeout = timeToWriteFile, .input = bytes});
+    if (!replaced)
         return false;
-    return file && xmp_files_can_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
-           xmp_files_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
-           xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
+    // The pictures in a PDF file have packets of their own. The library may take one of them for that of the document.
+    return !packet || (!replaced->isEmpty() && packet->contains(replaced->trimmed()));
 }
 
 // Reading

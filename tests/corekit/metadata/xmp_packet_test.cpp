@@ -133,6 +133,17 @@ TEST(XmpPacket, SurvivesAFileThatCrashesTheLibrary)
         EXPECT_EQ(XmpPacket::bytesInFile(film.fileName()), std::nullopt) << wrongLength;
         EXPECT_FALSE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(film.fileName())) << wrongLength;
     }
+
+    // This one can be read. The length of a banner, which comes before the address for copyright, matters only to who writes one.
+    QTemporaryFile recording;
+    ASSERT_TRUE(recording.open());
+    recording.write(QByteArray::fromHex("3026b2758e66cf11a6d900aa0062ce6c 3e00000000000000 01000000 0102"
+                                        "fab3112223bdd211b4b700a0c955fc6e 2000000000000000 00000000 00000070"
+                                        "3626b2758e66cf11a6d900aa0062ce6c 1800000000000000"));
+    recording.flush();
+    EXPECT_NE(XmpPacket::bytesInFile(recording.fileName()).value_or(QByteArray()), QByteArray());
+    const QByteArray address = packetWith("http://ns.adobe.com/xap/1.0/rights/", "<ns1:WebStatement>a</ns1:WebStatement>");
+    EXPECT_FALSE(XmpPacket(address).writeInto(recording.fileName()));
 }
 
 TEST(XmpPacket, LeavesAPictureWholeThatCannotHoldIt)
