@@ -1,11 +1,14 @@
 #include "corekit/metadata/xmp_packet.h"
 #include "support/refused_calls.h"
 
+#include "platform/paths.h"
 #include "platform/reader_limits.h"
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QImage>
+#include <QProcess>
 #include <QTemporaryDir>
 #include <QTemporaryFile>
 
@@ -59,6 +62,27 @@ TEST(XmpPacket, GoesIntoAFileThatIsProtected)
     }).join();
     EXPECT_TRUE(XmpPacket::bytesInFile(picture).value_or(QByteArray()).contains("Anna"));
     EXPECT_FALSE(QFile::permissions(picture) & QFile::WriteOwner);
+}
+
+// A system that shuts down tells all programs to end, while the server still finishes its work.
+TEST(XmpPacket, GoesIntoItsFileWhileTheMachineShutsDown)
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath(u"picture.jpg"_s);
+    QImage pixels(8, 8, QImage::Format_RGB32);
+    pixels.fill(Qt::white);
+    ASSERT_TRUE(pixels.save(picture));
+    QProcess program;
+    program.start(QFileInfo(platform::applicationFilePath()).dir().filePath(u"NevaroXmpReader"_s), {u"write"_s, picture});
+    // More than a pipe holds, so the program is reading when all of it is written.
+    program.write(packetOf("urn:first", "Anna") + QByteArray(1 << 20, ' '));
+    while (program.bytesToWrite() > 0)
+        ASSERT_TRUE(program.waitForBytesWritten());
+    program.terminate();
+    program.closeWriteChannel();
+    ASSERT_TRUE(program.waitForFinished());
+    EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
+    EXPECT_TRUE(XmpPacket::bytesInFile(picture).value_or(QByteArray()).contains("Anna"));
 }
 
 TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
