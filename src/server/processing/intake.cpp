@@ -93,17 +93,17 @@ bool isInItsSubfolder(const IJT &ticket, const QString &path, const SubmitHierar
 }
 
 // The prefix alone proves nothing: a customer's file may have that of another customer's job. But people move jobs by hand, also
-// to other volumes, and put back those that have failed after they have changed them. One that was delivered or sent is known by
-// its file alone. In a hierarchy each subfolder may be another customer's.
+// to other volumes, and put back those that have failed after they have changed them. One that was delivered is known by its file
+// alone. In a hierarchy each subfolder may be another customer's.
 bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const BasicWatchFolder &folder)
 {
     const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);
     const bool hasBegunHere = begin.elementId == folder.flowObjectId() && begin.flow == flow.getFlowName() &&
-                              isInItsSubfolder(ticket, path, dynamic_cast<const SubmitHierarchy *>(&folder));
+                              isInItsSubfolder(ticket, path, dynamic_cast<const SubmitHierarchy *>(&folder)) &&
+                              !ticket.hasLeftFlow();
     const bool hasLainHere = folderOf(path) == folderOf(ticket.getHomePath());
-    const bool isKnownByPlace = (hasBegunHere || hasLainHere) && !ticket.hasLeftFlow();
     const QString identity = ticket.getFileIdentity();
-    return isKnownByPlace || identity.isEmpty() || platform::hasIdentity(path, identity);
+    return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);
 }
 
 // True for a problem job that could not be moved to the problem folder. It waits for its retry, as it would there, also where
@@ -227,14 +227,13 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
     if (hasFailedThere(ticket, path, element))
         return {};
     const bool isMoved = ticket.getActiveFileName() != path;
-    if (auto *output = dynamic_cast<GAOutputFolder *>(&folder); output && isMoved)
-        return takeOutputOfApplication(*output, flow, path);
-    // Where it lay, another file may have its name by now. One that was delivered has arrived, and waits no more.
-    const bool wasSent = ticket.hasLeftFlow() && ticket.getState() == IJTState::Waiting;
-    if ((isMoved || wasSent) && !isFileOf(ticket, path, flow, folder))
-        return takeNewJob(folder, flow, path);
-    if (isMoved)
+    if (isMoved) {
+        if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
+            return takeOutputOfApplication(*output, flow, path);
+        if (!isFileOf(ticket, path, flow, folder))
+            return takeNewJob(folder, flow, path);
         log_debug(u"Inconsistent file names: %1 : %2"_s.arg(ticket.getActiveFileName(), path), intakeSource);
+    }
     if (folder.leavesOriginals())
         return takeNewJob(folder, flow, path, ticket);
     if (ticket.getFlowId() != flow.getId())

@@ -1456,26 +1456,27 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
     }
 }
 
-// A job that was sent by mail or FTP has ended where it lay. Another server that delivers there may give its jobs the same
-// numbers.
-TEST_F(Intake, AFileWithThePrefixOfASentJobIsAJobOfItsOwn)
+// Two flows share a folder, where people correct the jobs of the first one. Their programs write a new file, under a new name,
+// too.
+TEST_F(Intake, ACorrectedJobKeepsItsTicketOnTheWayToAnotherFlow)
 {
-    m_maker.connect(m_in, m_maker.element("MailSend", "Send"));
+    m_maker.connect(m_in, m_out);
     start();
-    const auto send = [&] {
-        scan(m_inFolder);
-        runAll(m_arrival, "Arrival");
-        const auto run = takeRun("MailSend");
-        const bool isSent = run && run->step().commit(run->log()) && run->close(JobResult::Finalize);
-        EXPECT_TRUE(isSent && filesIn("in").isEmpty());
-        return isSent ? run->ticket().getJobId() : QString();
-    };
-    for (const char *name : {"a.pdf", "b.pdf"}) {
-        writeFile(path("in/a.pdf"));
-        const QString jobId = send();
-        writeFile(path("in/" + JobName::make(jobId, name)), "another customer's");
-        EXPECT_NE(send(), jobId) << name;
-    }
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const QString delivered = firstFileIn("out");
+    const QString jobId = JobName::getPrefix(fileNameOf(delivered));
+    writeFile(path("out/" + JobName::make(jobId, "a corrected.pdf")), "corrected");
+    ASSERT_TRUE(QFile::remove(delivered));
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Delivered", path("out"));
+    second.connect(entrance, second.folder("Done", path("done")));
+    WatchFolder shared(path("out"), 10);
+    activate(second);
+    watch(shared, "2", entrance);
+    scan(shared);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("done"), QStringList(JobName::make(jobId, "a corrected.pdf")));
 }
 
 // The copy of an original inherits the data of its ticket, such as the addresses of a customer.
