@@ -135,14 +135,15 @@ bool startsWithoutCase(QByteArrayView line, QByteArrayView start)
 }
 
 // Some programs break a long header so that a line of blanks stands within it. Its rest then follows, such as " boundary=x", or,
-// before the next empty line, a header that only mails have. "Name: Bea" may be what a web form or a text file begins with.
+// before the next blank line, a header that only mails have. "Name: Bea" may be what a web form or a text file begins with.
 bool goesOnWithHeaders(const QByteArray &mail, qsizetype start)
 {
-    constexpr qsizetype mostHeaders = 100'000;
-    static const QRegularExpression header(u"^[ \\t]+[a-z\\d*]+=|"
-                                           "^(?:(?!--|\\r?\\n)[^\\n]*\\n)*?(?:content|message|mime|x)-[a-z-]+:"_s,
-                                           QRegularExpression::CaseInsensitiveOption);
-    return header.match(QString::fromLatin1(mail.mid(start, mostHeaders))).hasMatch();
+    static const QRegularExpression header(u"\\A[ \\t]+[a-z\\d*]+=|^(?:content|message|mime|x)-[a-z-]+:"_s,
+                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
+    qsizetype end = start;
+    for (QByteArrayView line = lineAt(mail, end); !line.trimmed().isEmpty() && !line.startsWith("--"); line = lineAt(mail, end))
+        end += line.size();
+    return header.match(QString::fromLatin1(QByteArrayView(mail).sliced(start, end - start))).hasMatch();
 }
 
 // Some web forms end the headers with a line of blanks, and others leave out the empty line in front of base64. The library then

@@ -296,6 +296,9 @@ TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
     ASSERT_TRUE(crowded) << m_problem.text;
     EXPECT_EQ(crowded->data.text, "500 more");
 
+    const QByteArray blanks = QByteArray(" \n").repeated(50'000) + "X-Mailer: x\n";
+    EXPECT_TRUE(read("Subject: Job\nno header\n" + blanks.repeated(100) + "\nHello")) << m_problem.text;
+
     constexpr int files = 1000;
     const auto equal = read("Subject: Job\n" + together("mixed", QByteArrayList(files, file("a.pdf"))));
     ASSERT_TRUE(equal) << m_problem.text;
