@@ -48,6 +48,8 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
     while (longName.size() < 250)
         longName += "\u00E9";
     folder.Write(longName + ".pdf", makeFile(makePages(2)));
+    const std::string chapter(300, 'c');
+    folder.Write("chapter.pdf", makeFile(makePages(2, "", "/PageLabels << /Nums [ 0 << /S /D /P (" + chapter + ") >> ] >>")));
     const struct
     {
         std::string input;
@@ -62,6 +64,10 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
         {longName, "-PagesPerFile 1", {longName + "1.pdf", longName + "2.pdf"}},
         {longName, "-PagesPerFile 1 -Suffix _[Index]", {longName.substr(0, 248) + "_1.pdf", longName.substr(0, 248) + "_2.pdf"}},
         {longName, "-PagesPerFile 1 -Suffix x", {longName.substr(0, 236) + "_2.pdf", longName + "x.pdf"}},
+        {"chapter",
+         "-PagesPerFile 1 -Prefix [Label] -Suffix _[Index]",
+         {chapter.substr(0, 249) + "_1.pdf", chapter.substr(0, 249) + "_2.pdf"}},
+        {"chapter", "-PagesPerFile 1 -Suffix [Label]", {chapter.substr(0, 236) + "_2.pdf", chapter.substr(0, 251) + ".pdf"}},
         {"labelled",
          "-PagesPerFile 2 -Suffix _[Label]_[LastLabel]",
          {"labelled_A#1_A#2.pdf", "labelled_A#3_A#3.pdf", "labelled_i_ii.pdf"}},

@@ -28,7 +28,7 @@ static std::string replaceTags(std::string text, const GPartNumbers &numbers)
 }
 
 static constexpr char extension[] = ".pdf";
-static constexpr std::size_t longestName = 255; // On all usual file systems.
+static constexpr std::size_t longestStem = 255 - (sizeof extension - 1); // On all usual file systems.
 
 // Cuts off what is too long, but no character in two.
 static std::string shortened(const std::string &text, std::size_t length)
@@ -42,10 +42,9 @@ static std::string shortened(const std::string &text, std::size_t length)
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers)
 {
-    const std::string front = replaceTags(prefix, numbers);
-    const std::string back = replaceTags(suffix, numbers) + extension;
-    const std::size_t taken = std::min(front.size() + back.size(), longestName);
-    return GPathName::ReplaceIllegalFileNameChars(front + shortened(baseName, longestName - taken) + back, '#');
+    const std::string front = replaceTags(prefix, numbers) + baseName;
+    const std::string back = shortened(replaceTags(suffix, numbers), longestStem); // Labels may be of any length.
+    return GPathName::ReplaceIllegalFileNameChars(shortened(front, longestStem - back.size()) + back + extension, '#');
 }
 
 bool GPartNames::Take(const std::string &name)
@@ -57,9 +56,9 @@ GPathName GPartNames::MakeUnique(const std::string &name, const GPartNumbers &nu
 {
     if (Take(name))
         return folder_.Join(name);
-    constexpr std::size_t extensionLength = sizeof extension - 1;
     constexpr std::size_t roomForNumbers = 15; // Where "name_1" is taken, too, the next one is "name_1_1".
-    std::string other = shortened(name.substr(0, name.size() - extensionLength), longestName - extensionLength - roomForNumbers);
+    const std::string stem = name.substr(0, name.rfind(extension));
+    std::string other = shortened(stem, longestStem - roomForNumbers);
     do
         other.append("_").append(padded(numbers.index, numbers.total));
     while (!Take(other + extension));

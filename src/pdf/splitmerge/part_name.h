@@ -15,7 +15,8 @@ struct GPartNumbers
     std::string lastLabel;
 };
 
-// Prefix and suffix may hold tags: [Index], [LastIndex], [Label], [LastLabel] and [Total]. A long base name loses its end.
+// Prefix and suffix may hold tags: [Index], [LastIndex], [Label], [LastLabel] and [Total]. What is too long for a file
+// system loses its end: the base name first, and then a long label.
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers);
 
