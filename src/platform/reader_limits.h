@@ -32,6 +32,8 @@ inline void limitReader(rlim_t stackSize)
 #endif
     // A stack overflow is expected, and is no finding for a sanitizer.
     std::signal(SIGSEGV, SIG_DFL);
+    // When the machine shuts down, the server still finishes its work.
+    std::signal(SIGTERM, SIG_IGN);
 }
 
 } // namespace platform

@@ -7,7 +7,6 @@
 
 #include <exempi/xmp.h>
 
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
@@ -69,8 +68,6 @@ int main(int argc, char *argv[])
     if (platform::hasAnsweredQuestion(argc, argv, usage))
         return EXIT_SUCCESS;
     platform::limitReader(stackSize);
-    // When the machine shuts down, the server still finishes its work.
-    std::signal(SIGTERM, SIG_IGN);
     const bool writes = argc == 3 && argv[1] == std::string_view("write");
     if (argc != 2 && !writes) {
         std::fputs(usage, stderr);
