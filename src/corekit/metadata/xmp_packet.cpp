@@ -273,7 +273,7 @@ bool XmpPacket::writeInto(const QString &path) const
     const PictureTags before = PictureTags::of(path);
     const bool isOldPacketReadable = before.xmp.isEmpty() || XmpPacket(before.xmp).m_xmp;
     // The library parses the old packet before it writes the new one.
-    if (!isOldPacketReadable || !bytesInFile(path) || isWebpWithoutExtendedHeader(path))
+    if (!isOldPacketReadable || isWebpWithoutExtendedHeader(path))
         return false;
     // Where the library crashes, it leaves a file of its own beside the copy.
     const QString folder = FileHandler::createTempFolderForFile(u"metadata"_s);
