@@ -526,7 +526,7 @@ std::optional<quint64> freeDiskSpace(const QString &path)
     while (!QFileInfo::exists(existing) && existing != u"/")
         existing = QFileInfo(existing).path();
     struct statvfs space;
-    if (::statvfs(QFile::encodeName(existing), &space) != 0)
+    if (::statvfs(QFile::encodeName(existing), &space) != 0 || space.f_blocks == 0)
         return std::nullopt;
     return quint64(space.f_bavail) * space.f_frsize;
 }
@@ -549,7 +549,7 @@ bool isDiskFull(const QString &folder)
         return false;
     const bool lacksInodes = space.f_files > 0 && space.f_favail < leastUsefulInodes;
     const bool isReadOnly = space.f_flag & ST_RDONLY;
-    return isReadOnly || lacksInodes || quint64(space.f_bavail) * space.f_frsize < leastUsefulBytes;
+    return isReadOnly || lacksInodes || freeDiskSpace(folder).value_or(leastUsefulBytes) < leastUsefulBytes;
 }
 
 } // namespace platform

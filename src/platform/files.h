@@ -111,7 +111,8 @@ bool meansNoSpace(int error);
 // The same without making one, as far as access() tells it. May be asked at any time.
 [[nodiscard]] bool isClosed(const QString &folder);
 
-// The bytes that an ordinary user may still write there. The folder need not exist yet.
+// The bytes that an ordinary user may still write there. The folder need not exist yet. Nothing where the file system doesn't
+// tell: some shares don't, nor does a disk in memory without a limit.
 [[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);
 
 // How many files may still be made there. Nothing where the file system sets no limit.

@@ -48,6 +48,11 @@ TEST(Files, FreeSpaceIsKnownForFoldersYetToBeMade)
     EXPECT_GT(*space, 0u);
 }
 
+TEST(Files, AFileSystemThatTellsNoSizesIsNotTakenForFull)
+{
+    EXPECT_EQ(freeDiskSpace("/proc"), std::nullopt);
+}
+
 // A writer that comes while the lease is held makes the kernel signal the process that asks.
 TEST(Files, AskingSurvivesAnyNumberOfWriters)
 {

@@ -215,7 +215,7 @@ QString Preferences::faultOfDiskLimit(const Preference &limit) const
     const Preference *root = find(XMLValues::UP_AD_APPDATAROOT);
     // A folder that has just been chosen may lie on a silent share, and this window must not wait for it.
     const qint64 size = root && !movesData() ? QStorageInfo(root->definition.value).bytesTotal() >> 20 : -1;
-    return size < 0 || limit.definition.value.toLongLong() < size ? QString() : tr("The whole disk has only %1 MB.").arg(size);
+    return size <= 0 || limit.definition.value.toLongLong() < size ? QString() : tr("The whole disk has only %1 MB.").arg(size);
 }
 
 QString Preferences::firstFault() const
