@@ -76,12 +76,12 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set file = CreateObject(\"File\", job.getPath)\nfile.open \"r\"\nfile.readLine\n"
         "test = file.read & LCase(IsNull(file.readLine))",
         "secondtrue");
-    expectBoth(
-        "const p = new Process('sh', ['-c', 'read x; sleep 0.2; echo \"got $x\"']); p.start(); p.write('a\\n'); p.wait(10);\n"
-        "return p.getOutput().trim() + p.getExitCode()",
-        "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
-        "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
-        "got a0");
+    expectBoth("const p = new Process('sh', ['-c', 'read x; sleep 0.2; echo \"got $x\"']); p.start(); p.write('a\\n'); "
+               "p.wait(Infinity);\n"
+               "return p.getOutput().trim() + p.getExitCode()",
+               "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
+               "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
+               "got a0");
     expectBoth("const path = job.createPathWithName('list'); File.write(path, 'a\\rb\\r'); const file = new File(path);\n"
                "file.open('r'); return [file.readLine(), file.readLine(), file.readLine() === null].join()",
                "path = job.createPathWithName(\"list\")\nFile.write path, \"a\" & vbCr & \"b\" & vbCr\n"

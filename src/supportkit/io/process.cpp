@@ -106,7 +106,7 @@ bool ScriptProcess::wait(double seconds)
     QElapsedTimer clock;
     clock.start();
     while (isRunning()) {
-        if (runningCall()->isAborting() || (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000)))
+        if (runningCall()->isAborting() || (seconds >= 0 && double(clock.elapsed()) >= seconds * 1000))
             return false;
         m_process.waitForFinished(millisecondsBetweenStopChecks);
     }
