@@ -122,9 +122,10 @@ void FlowView::setState(FlowState state)
 {
     if (state == m_state)
         return;
-    m_state = state;
-    // What the server has refused no longer matters when the flow runs, started by another designer, for example.
-    if (state == FlowState::Running)
+    const FlowState before = std::exchange(m_state, state);
+    // What the server has refused no longer matters when the flow runs, started by another designer, for example, and when it was
+    // refused only because the flow was stopping.
+    if (state == FlowState::Running || before == FlowState::Stopping)
         m_validator.messages.clear();
     emit stateChanged();
 }

@@ -76,10 +76,11 @@ FlowActivation::FlowActivation(FlowManager &flows, OstrelConnection &connection,
 
 QFuture<void> FlowActivation::startFlows(QStringList ids)
 {
-    // The server may still be checking a flow when somebody clicks again.
+    // The server may still be checking a flow when somebody clicks again. One that was stopping at the last look may have stopped
+    // since; otherwise the server says that it can't start yet.
     ids.removeIf([this](const QString &id) {
         const FlowView *view = m_flows.flow(id);
-        return !view || view->isActive() || view->isHandedOver();
+        return !view || isOn(view) || view->isHandedOver();
     });
     const auto settled = co_await m_flows.settleVersions(ids);
     ZECore::Lease hold = m_dialog.hold(tr("activating flow"));
@@ -88,7 +89,7 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
     std::vector<ZECore::Lease> handedOver;
     for (const QString &id : settled.value_or(QStringList())) {
         FlowView *view = m_flows.flow(id);
-        if (!view || view->isActive())
+        if (!view || isOn(view))
             continue;
         ZECore::Lease handOver = view->handOver();
         const auto ours = co_await m_flows.forSubmission(id);
@@ -195,7 +196,7 @@ QFuture<void> FlowActivation::startProcessing()
     for (const ZECore::FlowPtr &ours : unfinished) {
         const QString id = ours->getId();
         FlowView *view = m_flows.flow(id);
-        if (!view || view->flow() != ours || !ids.removeOne(id) || view->isActive())
+        if (!view || view->flow() != ours || !ids.removeOne(id) || isOn(view))
             continue;
         const auto started = co_await m_connection.startFlow(id);
         view = m_flows.flow(id);

@@ -924,6 +924,28 @@ TEST(FlowActivation, ProcessingStartsOnlyWithAServer)
     EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
 }
 
+// A flow stops when its last jobs have finished, and the designer hears of that a moment later.
+TEST(FlowActivation, StartsWhatHasJustStoppedAndTellsOfWhatIsStillStopping)
+{
+    Exchange flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    flows.finish(activation.startFlows({view.flowId()}));
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+    flows.finish(activation.stopProcessing(false));
+    flows.server.setState(view.flowId(), u"Stopping"_s);
+    flows.finish(activation.startProcessing());
+    flows.designer.answer(u"Flow activation failed"_s, u"OK"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Stopping; }));
+    flows.server.setState(view.flowId(), u"Ready"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    EXPECT_EQ(problemLines(*view.flow(), view.validator()), QStringList());
+
+    view.setState(ZECore::FlowState::Stopping); // as it was at the last look
+    flows.finish(activation.startFlows({view.flowId()}));
+    EXPECT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+}
+
 TEST(FlowActivation, AFlowOfAnotherDesignerRunsAfterWeHaveStoppedAll)
 {
     Exchange flows;
