@@ -356,6 +356,15 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         }
         (gone == Reply::Yes ? removed : refused) << ids[i];
     }
+    if (!refused.isEmpty()) {
+        const auto there = co_await m_connection.getFlowList();
+        refused.removeIf([&](const QString &id) {
+            const bool isGone = there && !there->contains(id); // Another designer has been quicker.
+            if (isGone)
+                removed << id;
+            return isGone;
+        });
+    }
     m_flows.forget(removed);
     emit flowsDeleted();
     std::ranges::transform(refused, refused.begin(), [this](const QString &id) { return m_flows.flowNameById(id); });

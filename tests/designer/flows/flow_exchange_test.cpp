@@ -865,6 +865,19 @@ TEST(FlowExchange, AFlowThatIsDeletedElsewhereDuringTheQuestionIsNoFailure)
     EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 0) << "It would be refused";
 }
 
+// Nor is one of which this designer has not heard yet.
+TEST(FlowExchange, AFlowThatHasJustBeenDeletedElsewhereIsNoFailure)
+{
+    Exchange flows;
+    const QFuture<void> deletion = flows.exchange().deleteFlows({flows.id(u"A"_s)});
+    QMessageBox *question = flows.designer.message(u"Confirm flow removal"_s);
+    ASSERT_TRUE(question && flows.server.remove(flows.id(u"A"_s)));
+    QTest::keyClick(question, Qt::Key_Y);
+    flows.finish(deletion);
+    EXPECT_FALSE(flows.designer.flow(u"A"_s));
+    EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
 TEST(FlowExchange, ARunningFlowIsExportedWithTheLockThatIsShown)
 {
     Exchange flows;
