@@ -144,7 +144,8 @@ class Job : public JobBasic
     Q_CLASSINFO("setDataset", "Stores metadata for the job under this name.")
     Q_CLASSINFO("refreshArrivalStamp", "Makes the job the one that arrived last.")
     Q_CLASSINFO("startNewFamily", "Ends the relation to the jobs that came from the same file.")
-    Q_CLASSINFO("activateFonts", "Copies the fonts of a job folder there, and lets all programs use them until the call ends.")
+    Q_CLASSINFO("activateFonts", "Copies the fonts of a job folder there, and lets all programs use them until the call ends. "
+                                 "Jobs that run at the same time need folders of their own.")
     Q_CLASSINFO("deactivateFonts", "Takes these fonts away again.")
 public:
     Job(std::shared_ptr<ZECore::IJT> ticket, std::shared_ptr<BaseFrameworkEnvironment> environment);
