@@ -288,6 +288,19 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
     EXPECT_TRUE(waitFor([&] { return designer.label("warning").contains("Path: Folder is missing"_L1); }));
 }
 
+// After half a second the system sends the key again and again.
+TEST(Workspace, AKeyThatIsHeldDownHoldsAConnectionOnce)
+{
+    Running designer;
+    const QString connection = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Filter).first().getId();
+    designer.window().canvas().setFocus();
+    designer.flow()->select({connection});
+    ASSERT_TRUE(waitFor([&] { return designer.isEnabled(u"holdReleaseAction"_s); }));
+    for (const bool isRepeated : {false, true})
+        QTest::simulateEvent(&designer.window().canvas(), true, Qt::Key_R, Qt::ControlModifier, {}, isRepeated);
+    EXPECT_TRUE(designer.flow()->flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s));
+}
+
 TEST(Workspace, ACommandWhoseObjectIsNoLongerSelectedDoesNothing)
 {
     Running designer;
