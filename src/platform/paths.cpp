@@ -145,8 +145,11 @@ QString configFolder()
 QString runtimeFolder()
 {
     QString folder = rootFolder("run");
-    if (const QString session = qEnvironmentVariable("XDG_RUNTIME_DIR"); folder.isEmpty() && QFileInfo(session).isDir())
-        folder = session + "/nevaro";
+    // Whoever becomes another user by "su" may keep the variable of the first one, or lack it.
+    for (const QString &session : {qEnvironmentVariable("XDG_RUNTIME_DIR"), QString("/run/user/%1").arg(::getuid())}) {
+        if (folder.isEmpty() && isOwnFolder(session))
+            folder = session + "/nevaro";
+    }
     if (folder.isEmpty())
         folder = QString("/tmp/nevaro-%1").arg(::getuid());
     if (!existing(QFileInfo(folder).path()).isEmpty())

@@ -36,6 +36,26 @@ TEST(Paths, EverythingOfOursLiesBelowTheRootFolderAndIsClosed)
     EXPECT_TRUE(QFileInfo(applicationFilePath()).isExecutable());
 }
 
+// Without one place for its lock, two designers could write the same flow files.
+TEST(Paths, TheSessionOfAnotherUserIsLeftToHim)
+{
+    const QString session = qEnvironmentVariable("NEVARO_ROOT");
+    const QByteArray others = QFile::encodeName(session + "/others");
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can make a folder for another user.";
+    ASSERT_TRUE(::mkdir(others, 0700) == 0 && ::chown(others, 1, 1) == 0);
+    qunsetenv("NEVARO_ROOT");
+    const QByteArray usual = qgetenv("XDG_RUNTIME_DIR");
+    qunsetenv("XDG_RUNTIME_DIR");
+    const QString withoutSession = runtimeFolder();
+    EXPECT_NE(withoutSession, "");
+    qputenv("XDG_RUNTIME_DIR", others);
+    EXPECT_EQ(runtimeFolder(), withoutSession);
+    qputenv("XDG_RUNTIME_DIR", QFile::encodeName(session));
+    EXPECT_EQ(runtimeFolder(), session + "/nevaro");
+    qputenv("XDG_RUNTIME_DIR", usual);
+}
+
 TEST(Paths, AnOpenFolderIsClosed)
 {
     const QString folder = qEnvironmentVariable("NEVARO_ROOT") + "/open";
