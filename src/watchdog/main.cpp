@@ -19,6 +19,7 @@
 #include <cstdio>
 #include <memory>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -49,8 +50,20 @@ bool endOutdatedWatchdog()
     return true;
 }
 
+// As the first process of a container, the watchdog becomes the parent of all that other programs leave behind. What has ended
+// there would keep its process number until somebody asks for its exit code, and in time no program could be started any more.
+void forgetEndedPrograms()
+{
+    constexpr pid_t firstProcess = 1;
+    struct sigaction action = {};
+    action.sa_flags = SA_NOCLDWAIT;
+    if (::getpid() == firstProcess)
+        ::sigaction(SIGCHLD, &action, nullptr);
+}
+
 int watch()
 {
+    forgetEndedPrograms();
     const bool asService = platform::startedAsService();
     if (!platform::isOurInstallation()) {
         // Data that were put back from a backup may still belong to somebody else.

@@ -111,6 +111,19 @@ TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
     EXPECT_TRUE(log().contains("has force quit"));
 }
 
+TEST_F(WatchdogTest, LeavesNoZombiesAsTheFirstProcessOfAContainer)
+{
+    if (QProcess::execute("unshare", {"--pid", "--fork", "--mount-proc", "true"}) != 0)
+        GTEST_SKIP() << "Only root can start a program as the first process.";
+    m_watchdog.start("unshare",
+                     {"--pid", "--fork", "--kill-child", "--mount-proc", m_root.filePath("NevaroWatchdog"), "standalone"});
+    EXPECT_TRUE(waitFor([&] { return starts() == 1; })) << m_watchdog.readAllStandardError().constData();
+    const ProcessRef first = SystemProcess::find("Nevaro_Service", m_root.path()).value(0);
+    ASSERT_TRUE(SystemProcess::kill(first));
+    EXPECT_TRUE(waitFor([&] { return starts() == 2; }));
+    EXPECT_FALSE(QFileInfo::exists(QString("/proc/%1").arg(first.pid)));
+}
+
 TEST_F(WatchdogTest, GivesUpAServerThatDiesTooOftenAndSaysSo)
 {
     write("behaviour", "crash");
