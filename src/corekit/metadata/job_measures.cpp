@@ -1,9 +1,13 @@
 #include "corekit/metadata/job_measures.h"
 
+#include "corekit/log/log_interface.h"
+#include "platform/helper_process.h"
 #include "platform/process.h"
 #include "platform/regular_file.h"
 
 #include <QRegularExpression>
+
+#include <atomic>
 
 using namespace Qt::StringLiterals;
 
@@ -17,6 +21,13 @@ static QByteArray runPdfTool(const QString &program, const QStringList &argument
 {
     const platform::RunResult result = platform::runProgram(program, arguments + QStringList(platform::standardInput),
                                                             {.timeout = timeForPdfTool, .stop = stop, .inputFile = file});
+    // Otherwise a connection that goes by the number of pages would take the file for one that has none.
+    if (result.end == platform::RunResult::NotStarted) {
+        static std::atomic_flag isReported; // Each waiting job asks again.
+        if (!isReported.test_and_set())
+            Logging::instance().log(LogType::Error, u"The program '%1' can't be started"_s, program);
+        platform::countLostAnswer();
+    }
     return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output : QByteArray();
 }
 

@@ -1,5 +1,6 @@
 #include "corekit/metadata/job_measures.h"
 
+#include "platform/helper_process.h"
 #include "support/files.h"
 #include "support/sample_pdf.h"
 
@@ -72,6 +73,19 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
     ASSERT_EQ(::chmod(QFile::encodeName(root.filePath(u"open"_s)), ACCESSPERMS), 0);
     for (const QString &other : {u"c.pdf"_s, u"d.png"_s, u"half an upload.pdf"_s, u"open/e.pdf"_s, u"."_s, u"nowhere"_s})
         EXPECT_FALSE(measureJob(root.filePath(other), 64)) << other;
+}
+
+// Where the program that counts pages is missing, or the system allows no further one, the file may have any number of them.
+TEST(JobMeasures, PagesThatNobodyCouldCountAreALostAnswer)
+{
+    const QTemporaryDir root;
+    writeFile(root.filePath(u"a.pdf"_s), twoPagePdf);
+    const QByteArray path = qgetenv("PATH");
+    const int lostAnswers = platform::lostAnswers();
+    qputenv("PATH", "/nowhere");
+    EXPECT_FALSE(measureJob(root.filePath(u"a.pdf"_s)));
+    qputenv("PATH", path);
+    EXPECT_GT(platform::lostAnswers(), lostAnswers);
 }
 
 // Cameras write the resolution into EXIF alone, and TIFF is nothing else than that.
