@@ -106,12 +106,13 @@ InstallationStatus printStatus()
                        server.pid < 0
                            ? "The watchdog is not running."
                            : "The server is running without a watchdog. Start the watchdog; it takes the server over.");
-    if (server.pid < 0)
+    // Where /proc hides the processes of other users, only the server's answer tells that it runs.
+    const std::optional<bool> stops = isStopping(statusTimeout);
+    if (server.pid < 0 && !stops)
         return printed(InstallationStatus::NoServer, "The watchdog is running, but the server is not.");
     if (!SystemProcess::runsProgram(server, SystemProcess::programPath(server)))
         return printed(InstallationStatus::NoServer,
                        "The server from before the update is still finishing its jobs. Then the new one starts.");
-    const std::optional<bool> stops = isStopping(statusTimeout);
     if (!stops)
         return printed(InstallationStatus::NoServer, "The server has been started, but does not answer.");
     if (*stops)

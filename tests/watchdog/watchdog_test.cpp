@@ -17,6 +17,9 @@
 
 #include <csignal>
 
+#include <grp.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -287,6 +290,29 @@ TEST_F(WatchdogTest, IsNotEndedByAMemberWhoCannotRemoveItsService)
     m_watchdog.kill();
     m_watchdog.waitForFinished();
     SystemProcess::kill(first); // TearDown() finds only our own.
+}
+
+TEST_F(WatchdogTest, TellsAMemberAboutAServerWhoseProcessIsHidden)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can hide processes.";
+    constexpr gid_t members = 65533; // Nothing is hidden from the group of root.
+    start();
+    (void)server(1);
+    EXPECT_TRUE(waitFor([&] { return exitCodeOf({"status"}) == 0; }));
+    ASSERT_EQ(QProcess::execute("chgrp", {"-R", QString::number(members), m_root.path()}), 0);
+    ASSERT_EQ(QProcess::execute("chmod", {"-R", "g+rwX", m_root.path()}), 0);
+    QProcess member;
+    member.setProcessEnvironment(m_watchdog.processEnvironment());
+    member.setChildProcessModifier([] {
+        [[maybe_unused]] const bool isHidden = ::unshare(CLONE_NEWNS) == 0 &&
+                                               ::mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                                               ::mount("proc", "/proc", "proc", 0, "hidepid=2") == 0 &&
+                                               ::setgroups(0, nullptr) == 0 && ::setgid(members) == 0 && ::setuid(nobody) == 0;
+    });
+    member.start(m_watchdog.program(), {"status"});
+    EXPECT_TRUE(member.waitForFinished());
+    EXPECT_EQ(member.exitCode(), 0) << member.readAllStandardOutput().constData();
 }
 
 TEST_F(WatchdogTest, SaysNothingAboutALocaleWithoutUtf8)

@@ -79,8 +79,8 @@ QFuture<bool> ServerStop::restartServer(QString why)
     m_silence.start();
     for (bool isBack = false; !isBack && !m_dialog.wasCancelled();) {
         co_await GuiLib::pause(statusPause);
-        // This is read before the status, because the old server answers until it exits.
-        const bool isReplaced = serverProcess() != before;
+        // This is read before the status, because the old server answers until it exits. The system may hide it from us.
+        const bool isReplaced = before.pid < 0 || serverProcess() != before;
         const auto status = co_await m_connection.getServerStatus();
         heard(status, before);
         isBack = isReplaced && status == XMLValues::SERVERRUNNING;
