@@ -80,14 +80,20 @@ QByteArray inUtf8(const QByteArray &document)
 
 const QString takesTooMuch = u"it would take too much time or memory"_s;
 
+// However short the parts of a document are, such as elements and attributes, each takes much memory.
+constexpr qsizetype bytesOfPart = 500;
+
 // What the callbacks of one parser share.
 struct Reading
 {
-    // How many more elements, attributes and namespaces the document may have.
+    // How many more bytes the document may take.
     qsizetype allowance;
 
     // The first one counts. The others often only follow from it.
     QString &error;
+
+    // The caller's.
+    getEntitySAXFunc getEntity;
 };
 
 Reading &readingOf(const xmlParserCtxt &parser)
@@ -98,11 +104,17 @@ Reading &readingOf(const xmlParserCtxt &parser)
 // Whoever listens on this thread hears of it, too.
 void noteError(void *user, xmlErrorPtr fault)
 {
-    QString &error = readingOf(*static_cast<xmlParserCtxt *>(user)).error;
+    auto &parser = *static_cast<xmlParserCtxt *>(user);
+    QString &error = readingOf(parser).error;
     if (fault->level == XML_ERR_FATAL && error.isEmpty())
         error = u"line %1: %2"_s.arg(fault->line).arg(QString::fromUtf8(fault->message).simplified());
     if (xmlStructuredError)
         xmlStructuredError(xmlStructuredErrorContext, fault);
+    // Within definitions, the library notes this error, and then waits for ever for their end.
+    if (fault->code == XML_ERR_ENTITY_LOOP && parser.inSubset != 0) {
+        xmlStopParser(&parser);
+        parser.errNo = fault->code;
+    }
 }
 
 // There is no document then.
@@ -111,6 +123,31 @@ void refuseXml(xmlParserCtxt &parser)
     readingOf(parser).error = takesTooMuch;
     xmlStopParser(&parser);
     parser.wellFormed = 0;
+}
+
+// False when the document must not take so many bytes more, or when this thread has to stop. There is no document then.
+bool take(void *user, qsizetype bytes)
+{
+    auto &parser = *static_cast<xmlParserCtxt *>(user);
+    qsizetype &allowance = readingOf(parser).allowance;
+    allowance -= bytes;
+    const bool mayGoOn = allowance >= 0 && !XPathStop::token().stop_requested();
+    if (!mayGoOn)
+        refuseXml(parser);
+    return mayGoOn;
+}
+
+// Entities that hold each other can stand for any amount of text, so it counts wherever it is filled in.
+xmlEntity *entityToFillIn(void *user, const xmlChar *name)
+{
+    xmlEntity *entity = readingOf(*static_cast<xmlParserCtxt *>(user)).getEntity(user, name);
+    return entity && take(user, entity->length) ? entity : nullptr;
+}
+
+xmlEntity *parameterEntityToFillIn(void *user, const xmlChar *name)
+{
+    xmlEntity *entity = xmlSAX2GetParameterEntity(user, name);
+    return entity && take(user, bytesOfPart + entity->length) ? entity : nullptr;
 }
 
 // An entity may hold elements or definitions whose first character is written as a reference. Here all references are filled in.
@@ -131,11 +168,40 @@ void beginElement(void *user, const xmlChar *name, const xmlChar *prefix, const 
                   const xmlChar **namespaces, int attributeCount, int defaultedCount, const xmlChar **attributes)
 {
     auto &parser = *static_cast<xmlParserCtxt *>(user);
-    qsizetype &allowance = readingOf(parser).allowance;
-    allowance -= 1 + namespaceCount + attributeCount;
-    if (allowance < 0 || parser.nodeNr >= deepestElement || XPathStop::token().stop_requested())
+    if (parser.nodeNr >= deepestElement)
         return refuseXml(parser);
-    xmlSAX2StartElementNs(user, name, prefix, address, namespaceCount, namespaces, attributeCount, defaultedCount, attributes);
+    // Definitions can give each element long values that nobody has written.
+    qsizetype bytes = (1 + namespaceCount + attributeCount) * bytesOfPart;
+    enum Field { Value = 3, End, Count };
+    for (int i = 0; i < attributeCount; ++i)
+        bytes += attributes[i * Count + End] - attributes[i * Count + Value];
+    if (take(user, bytes))
+        xmlSAX2StartElementNs(user, name, prefix, address, namespaceCount, namespaces, attributeCount, defaultedCount,
+                              attributes);
+}
+
+void addComment(void *user, const xmlChar *text)
+{
+    if (take(user, bytesOfPart))
+        xmlSAX2Comment(user, text);
+}
+
+void addInstruction(void *user, const xmlChar *target, const xmlChar *text)
+{
+    if (take(user, bytesOfPart))
+        xmlSAX2ProcessingInstruction(user, target, text);
+}
+
+void addCdata(void *user, const xmlChar *text, int size)
+{
+    if (take(user, bytesOfPart))
+        xmlSAX2CDataBlock(user, text, size);
+}
+
+void addReference(void *user, const xmlChar *name)
+{
+    if (take(user, bytesOfPart))
+        xmlSAX2Reference(user, name);
 }
 
 } // namespace
@@ -151,18 +217,22 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
         error = isReadable ? takesTooMuch : u"it is empty, or in an unknown encoding"_s;
         return nullptr;
     }
-    // However short elements, attributes and namespaces are, they take much memory, and may have a quarter of the machine's. A
-    // few definitions can give each element thousands that nobody has written.
-    constexpr qsizetype bytesOfPart = 500;
-    const qsizetype mostParts = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 4 / bytesOfPart;
+    // It may have a quarter of the machine's memory. A few definitions can stand for thousands of parts that nobody has written.
+    const qsizetype mostBytes = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 4;
     constexpr qsizetype mostFilledIn = 1'000'000;
     constexpr qsizetype shortestPart = 4;
     error.clear();
-    Reading reading{std::min(mostFilledIn + text.size() / shortestPart, mostParts), error};
+    Reading reading{std::min((mostFilledIn + text.size() / shortestPart) * bytesOfPart, mostBytes), error, parser.sax->getEntity};
     parser._private = &reading;
     parser.sax->serror = noteError;
     parser.sax->entityDecl = addEntity;
+    parser.sax->getEntity = entityToFillIn;
+    parser.sax->getParameterEntity = parameterEntityToFillIn;
     parser.sax->startElementNs = beginElement;
+    parser.sax->comment = addComment;
+    parser.sax->processingInstruction = addInstruction;
+    parser.sax->cdataBlock = addCdata;
+    parser.sax->reference = addReference;
     return xmlCtxtReadMemory(&parser, text.constData(), int(text.size()), address, nullptr, options);
 }
 

@@ -75,6 +75,10 @@ TEST(SDocument, RefusesWhatWouldTakeHoursOrAllMemory)
         attributes += " a" + QByteArray::number(i) + "='>'";
     for (int i = 0; i < 1000; ++i)
         definitions += " xmlns:a" + QByteArray::number(i) + " CDATA 'x'";
+    QByteArray nested = "<!ENTITY % e0 '<!--x-->'>";
+    for (int i = 1; i < 10; ++i)
+        nested +=
+            "<!ENTITY % e" + QByteArray::number(i) + " '" + ("&#37;e" + QByteArray::number(i - 1) + ';').repeated(10) + "'>";
     const QString utf16 = u"<a b='\u2200'"_s + QString::fromLatin1(attributes) + u"/>"_s; // Its first byte is that of a quote.
     const std::pair<const char *, QByteArray> rows[]{
         {"plain", "<a" + attributes + "/>"},
@@ -82,6 +86,11 @@ TEST(SDocument, RefusesWhatWouldTakeHoursOrAllMemory)
         {"UTF-7", "<?xml version='1.0'" + QByteArray(2000, ' ') + "encoding='UTF-7'?>+ADw-a" + attributes + "/>"},
         {"entity", "<!DOCTYPE a [<!ENTITY e \"&#60;b" + attributes + "/>\">]><a>&e;</a>"},
         {"definitions", "<!DOCTYPE a [<!ATTLIST b" + definitions + ">]><a>" + QByteArray("<b/>").repeated(5000) + "</a>"},
+        {"long default", "<!DOCTYPE a [<!ATTLIST b c CDATA '" + QByteArray(100'000, 'x') + "'>]><a>" +
+                             QByteArray("<b/>").repeated(100'000) + "</a>"},
+        {"nested definitions", "<!DOCTYPE a [" + nested + "%e9;]><a/>"},
+        {"repeated definitions", "<!DOCTYPE a [<!ENTITY % e '" + QByteArray("<!--x-->").repeated(2000) + "'>" +
+                                     QByteArray("%e;").repeated(5000) + "]><a/>"},
     };
     SDocument document;
     for (const auto &[name, bytes] : rows)
