@@ -4,6 +4,7 @@
 #include "platform/password_terminal.h"
 #include "platform/paths.h"
 #include "platform/process_group_guard.h"
+#include "platform/reader_limits.h"
 #include "platform/service.h"
 
 #include <QDeadlineTimer>
@@ -280,6 +281,16 @@ void readOutput(QProcess &process, RunResult &result)
     readInto(result.errors, process.readAllStandardError());
 }
 
+void limitMemory(QProcess &process, qint64 bytes)
+{
+    process.setChildProcessModifier([also = process.childProcessModifier(), bytes] {
+        setOwnLimit(RLIMIT_DATA, rlim_t(bytes));
+        setOwnLimit(RLIMIT_CORE, 0);
+        if (also)
+            also();
+    });
+}
+
 // Collects the program's output until it has ended, has run out of time or is to be stopped, and tells which.
 RunResult::End followProgram(QProcess &process, const RunOptions &options, PasswordTerminal *terminal, RunResult &result)
 {
@@ -331,6 +342,8 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
         terminal.emplace(process, options.password);
     process.setWorkingDirectory(options.folder);
     process.setStandardInputFile(options.inputFile);
+    if (options.mostMemory > 0)
+        limitMemory(process, options.mostMemory);
     if (!SystemProcess::repeatingStart(process, program, arguments, options.attempts))
         return result;
     const ProcessRef reference = SystemProcess::of(process);

@@ -91,6 +91,9 @@ struct RunOptions
     QByteArray password;
     // How often to try to start the program.
     int attempts = 5;
+    // In bytes, for a program that reads files of others: it gets no more, and leaves no core file when that makes it crash. Zero
+    // means no limit.
+    qint64 mostMemory = 0;
 };
 
 struct RunResult

@@ -1,8 +1,14 @@
 #include "platform/spare_memory.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 namespace platform {
+
+qint64 memoryForOneFile()
+{
+    return qint64(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 4;
+}
 
 bool lacksMemory()
 {

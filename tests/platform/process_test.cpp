@@ -59,6 +59,7 @@ TEST(RunProgram, TellsHowAProgramEnded)
         EXPECT_EQ(lostAnswers() > lost, one.isLost);
     }
     EXPECT_EQ(runProgram("/none/such", {}, {.attempts = 1}).end, RunResult::NotStarted);
+    EXPECT_EQ(runProgram("/bin/sh", {"-c", "ulimit -d"}, {.mostMemory = 1 << 30}).output, "1048576\n") << "in kilobytes";
 }
 
 TEST(RunProgram, APasswordIsTypedWhenTheProgramAsks)

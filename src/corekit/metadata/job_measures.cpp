@@ -4,6 +4,7 @@
 #include "platform/helper_process.h"
 #include "platform/process.h"
 #include "platform/regular_file.h"
+#include "platform/spare_memory.h"
 
 #include <QRegularExpression>
 
@@ -16,11 +17,13 @@ namespace ZECore {
 constexpr std::chrono::seconds timeForPdfTool{60};
 constexpr std::chrono::minutes timeForPicture{5};
 
+// A file of a kilobyte may hold a picture that takes gigabytes.
 static QByteArray runPdfTool(const QString &program, const QStringList &arguments, const QString &file,
                              const std::stop_token &stop)
 {
-    const platform::RunResult result = platform::runProgram(program, arguments + QStringList(platform::standardInput),
-                                                            {.timeout = timeForPdfTool, .stop = stop, .inputFile = file});
+    const platform::RunResult result = platform::runProgram(
+        program, arguments + QStringList(platform::standardInput),
+        {.timeout = timeForPdfTool, .stop = stop, .inputFile = file, .mostMemory = platform::memoryForOneFile()});
     // Otherwise a connection that goes by the number of pages would take the file for one that has none.
     if (result.end == platform::RunResult::NotStarted) {
         static std::atomic_flag isReported; // Each waiting job asks again.

@@ -2,6 +2,7 @@
 
 #include "corekit/text/encode.h"
 #include "corekit/xml/xpath_stop.h"
+#include "platform/spare_memory.h"
 
 #include <QRegularExpression>
 #include <QStringConverter>
@@ -9,7 +10,6 @@
 #include <libxml/SAX2.h>
 
 #include <limits>
-#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -217,12 +217,12 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
         error = isReadable ? takesTooMuch : u"it is empty, or in an unknown encoding"_s;
         return nullptr;
     }
-    // It may have a quarter of the machine's memory. A few definitions can stand for thousands of parts that nobody has written.
-    const qsizetype mostBytes = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 4;
+    // A few definitions can stand for thousands of parts that nobody has written.
     constexpr qsizetype mostFilledIn = 1'000'000;
     constexpr qsizetype shortestPart = 4;
     error.clear();
-    Reading reading{std::min((mostFilledIn + text.size() / shortestPart) * bytesOfPart, mostBytes), error, parser.sax->getEntity};
+    Reading reading{std::min((mostFilledIn + text.size() / shortestPart) * bytesOfPart, platform::memoryForOneFile()), error,
+                    parser.sax->getEntity};
     parser._private = &reading;
     parser.sax->serror = noteError;
     parser.sax->entityDecl = addEntity;
