@@ -276,13 +276,13 @@ void readJpeg(QIODevice &file, PictureTags &tags)
     const QByteArray xmpName("http://ns.adobe.com/xap/1.0/\0", 29);
     const QByteArray photoshopName("Photoshop 3.0\0", 14);
     QByteArray resources; // They may take several segments.
-    for (QByteArray head = file.read(4); head.size() == 4 && byteAt(head, 0) == start; head = file.read(4)) {
+    for (QByteArray head = file.peek(4); head.size() == 4 && byteAt(head, 0) == start; head = file.peek(4)) {
         const quint8 kind = byteAt(head, 1);
-        if (kind == start) { // Any number of these may stand before a segment.
-            if (!file.seek(file.pos() - 3))
-                break;
+        if (kind == start) { // Any number of these may stand before a segment. To seek back would read the file anew each time.
+            file.skip(1);
             continue;
         }
+        file.skip(head.size());
         const qint64 size = qint64(bigEndianAt(head, 2, 2)) - 2;
         const QByteArray segment = kind == pixels || size < 0 ? QByteArray() : file.read(size);
         if (segment.size() != size)
@@ -293,7 +293,7 @@ void readJpeg(QIODevice &file, PictureTags &tags)
             readExif(segment.sliced(exifName.size()), tags);
         else if (kind == exifOrXmp && segment.startsWith(xmpName))
             tags.xmp = segment.sliced(xmpName.size());
-        else if (kind == photoshop && segment.startsWith(photoshopName))
+        else if (kind == photoshop && segment.startsWith(photoshopName) && resources.size() < largestBlock)
             resources += segment.sliced(photoshopName.size());
     }
     readResources(resources, tags);
