@@ -73,6 +73,7 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     }
     startTimer();
     JobStep step = run.step();
+    step.stopWithFlow();
     IJT &ticket = step.putJob(run.jobPath(), bin->folder());
     ticket.setState(IJTState::New);
     ticket.setLeftFlow(true);
