@@ -251,7 +251,7 @@ private:
         bool isGood = readContent(record.size);
         while (isGood && record.continues)
             isGood = goOn(record) && readContent(record.size);
-        m_service.endAttachment(m_context);
+        m_service.endAttachment(m_context, isGood);
         return isGood;
     }
 

@@ -27,7 +27,7 @@ bool JobLocks::reserve(const Checkpoint &checkpoint, const QString &jobId, const
     const std::optional<IJT> ticket = checkpoint.waitingJob(jobId);
     if (!ticket || ticket->getCheckpointLock() != lockText || m_reserved.contains(jobId))
         return false;
-    m_reserved.insert(jobId);
+    m_reserved.insert(jobId, lockText);
     return true;
 }
 
@@ -41,4 +41,10 @@ bool JobLocks::endReservation(const QString &jobId)
 {
     const std::lock_guard lock(m_mutex);
     return m_reserved.remove(jobId);
+}
+
+void JobLocks::endReservationsOf(const QString &lockText)
+{
+    const std::lock_guard lock(m_mutex);
+    m_reserved.removeIf([&](const auto &job) { return job.value() == lockText; });
 }

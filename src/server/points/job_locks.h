@@ -2,7 +2,7 @@
 
 #include "server/points/checkpoint.h"
 
-#include <QSet>
+#include <QHash>
 #include <QString>
 
 #include <mutex>
@@ -25,9 +25,12 @@ public:
     // Returns whether the job was reserved.
     bool endReservation(const QString &jobId);
 
+    // Ends those of all jobs that carry this lock: its holder's connection may be gone, and nobody else could end them.
+    void endReservationsOf(const QString &lockText);
+
 private:
     std::mutex m_mutex;
 
-    // The ids of the reserved jobs.
-    QSet<QString> m_reserved;
+    // The ids of the reserved jobs, with their locks.
+    QHash<QString, QString> m_reserved;
 };

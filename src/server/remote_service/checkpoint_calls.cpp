@@ -3,7 +3,6 @@
 #include "server/remote_service/wire_records.h"
 
 using namespace ZECore;
-using namespace Qt::StringLiterals;
 
 namespace quillon {
 
@@ -16,16 +15,15 @@ enum LockRequest { Unlock = 0, Lock = 1, CancelReservation = 2, ReserveForReplac
 bool changeLock(const RemoteCall &call, const Checkpoint &checkpoint, const QString &jobId, int request)
 {
     JobLocks &locks = call.parts().locks;
-    const QString lockText = u"%1 (%2)"_s.arg(call.user(), call.address());
     switch (request) {
     case Unlock:
         return locks.setLock(checkpoint, jobId, {});
     case Lock:
-        return locks.setLock(checkpoint, jobId, lockText);
+        return locks.setLock(checkpoint, jobId, call.lockText());
     case CancelReservation:
         return checkpoint.waitingJob(jobId) && locks.endReservation(jobId);
     case ReserveForReplacement:
-        return locks.reserve(checkpoint, jobId, lockText);
+        return locks.reserve(checkpoint, jobId, call.lockText());
     default:
         return false;
     }

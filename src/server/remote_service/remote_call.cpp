@@ -47,9 +47,12 @@ bool RemoteCall::continueUpload(std::string_view content)
     return m_upload->write(content.data(), qint64(content.size()));
 }
 
-void RemoteCall::endUpload()
+// The caller of a broken upload may never come back to end his reservations.
+void RemoteCall::endUpload(bool isWhole)
 {
     m_upload->finish();
+    if (!isWhole)
+        parts().locks.endReservationsOf(lockText());
 }
 
 int RemoteCall::takeUploadReference(soap *context, std::string &xml)

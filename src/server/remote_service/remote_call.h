@@ -34,7 +34,7 @@ public:
     // The attachment of the request. False when it can't be taken: there may be one, and its type has to be one of ours.
     [[nodiscard]] bool beginUpload(const SoapAttachment &);
     [[nodiscard]] bool continueUpload(std::string_view content);
-    void endUpload();
+    void endUpload(bool isWhole);
 
     // Takes the reference to the attachment out of the request, because gSOAP would look for the attachment. Returns gSOAP's
     // error when the request has an attachment and does not refer to it.
@@ -47,6 +47,9 @@ public:
     bool isLoggedIn() const { return !m_user.isEmpty(); }
     const QString &user() const { return m_user; }
     const QString &address() const { return m_address; }
+
+    // Names the caller to others, for example "anna (10.0.0.7)".
+    QString lockText() const { return QStringLiteral("%1 (%2)").arg(m_user, m_address); }
 
     RemoteService &service() const { return m_service; }
     RemoteParts &parts() const;

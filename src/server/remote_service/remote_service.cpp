@@ -107,7 +107,7 @@ bool RemoteService::start(int port, bool secure)
                               const SoapAttachment &attachment) { return RemoteCall::of(context).beginUpload(attachment); },
         .writeAttachment = [](soap *context,
                               std::string_view content) { return RemoteCall::of(context).continueUpload(content); },
-        .endAttachment = [](soap *context) { RemoteCall::of(context).endUpload(); },
+        .endAttachment = [](soap *context, bool isWhole) { RemoteCall::of(context).endUpload(isWhole); },
         .finishWork = [this] { waitForUploads(); }});
     if (m_listener->start())
         log_debug(u"Started listening port %1 for a client requests"_s.arg(port), "RemoteService::start");

@@ -337,6 +337,12 @@ class RightsAreChecked(Scenario):
 
 
 class BadUploadsLeaveNothing(Scenario):
+    def is_lockable(self, job):
+        try:
+            return ben.text("SetJobLockStatus", **job, lockStatus=1)
+        except Fault:
+            return None
+
     def runTest(self):
         job = self.job("a.txt")
         good = stream({"x": b"content"})
@@ -372,6 +378,14 @@ class BadUploadsLeaveNothing(Scenario):
         self.assertFault("DIME href to missing attachment", anna.post, start + other, "application/dime")
         pieces = record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", b"no stream" * 9) + record(LAST, UNCHANGED_TYPE, b"", b"", b"2")
         self.assertFault(32, anna.post, start + pieces, "application/dime")
+
+        for status in (1, 3):
+            anna.call("SetJobLockStatus", **job, lockStatus=status)
+        with socket.create_connection((anna.host, anna.port)) as broken:
+            start = envelope_record("ReplaceFile", {"inEntry": job}) + record_head(LAST, MEDIA_TYPE, b"job", b"data/bin", 9)
+            broken.sendall(f"POST / HTTP/1.1\r\nAuthorization: {anna.login}\r\nContent-Type: application/dime\r\n"
+                           f"Content-Length: {len(start) + 12}\r\n\r\n".encode() + start)
+        wait_for(lambda: self.is_lockable(job))
 
         self.assertEqual(list(self.waiting()), ["a.txt"])
         escaped = [folder for folder, _, files in os.walk(ROOT) if "out" in files]  # os.walk skips folders that vanish meanwhile
