@@ -216,7 +216,7 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
     QStringList problems;
     bool hasFailed = false;
     QStringList written;
-    for (qsizetype i = 0; i < ids.size(); ++i) {
+    for (qsizetype i = 0; i < ids.size() && !m_dialog.wasCancelled(); ++i) {
         const QString name = m_flows.flowNameById(ids[i]);
         m_dialog.setOperation(ids.size() > 1 ? tr("exporting flow %1 of %2").arg(i + 1).arg(ids.size()) : tr("exporting flow"));
         written << (isToFile ? target : unusedPackagePath(target, name, written));
@@ -346,7 +346,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
     const ZECore::Lease hold = m_dialog.hold(tr("deleting flow"));
     QStringList refused;
     QStringList removed;
-    for (qsizetype i = 0; i < ids.size(); ++i) {
+    for (qsizetype i = 0; i < ids.size() && !m_dialog.wasCancelled(); ++i) {
         if (ids.size() > 1)
             m_dialog.setOperation(tr("deleting flow %1 of %2").arg(i + 1).arg(ids.size()));
         const auto gone = co_await m_connection.removeFlow(ids[i]);

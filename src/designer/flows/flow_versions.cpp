@@ -301,7 +301,7 @@ QFuture<QStringList> FlowManager::settle(QStringList ids)
     QStringList names;
     {
         const ZECore::Lease hold = m_dialog.hold(tr("comparing flows"));
-        for (qsizetype i = 0; i < ids.size(); ++i) {
+        for (qsizetype i = 0; i < ids.size() && !m_dialog.wasCancelled(); ++i) {
             const QString id = ids[i];
             if (ids.size() > 1)
                 m_dialog.setOperation(tr("comparing flow %1 of %2").arg(i + 1).arg(ids.size()));

@@ -197,6 +197,20 @@ TEST(FlowExchange, AFolderStaysTheTargetWhenOnlyOneFlowIsLeftToExport)
     EXPECT_EQ(QDir(flows.folder.path()).entryList(QDir::Files), QStringList(u"B.sflow"_s));
 }
 
+// No call is under way then that Cancel could end.
+TEST(FlowExchange, CancelBetweenTwoCallsEndsAnExport)
+{
+    Exchange flows;
+    FlowView *edited = flows.designer.flow(u"A"_s);
+    edits::addElement(*edited, u"Compress"_s, {400, 100});
+    const QFuture<void> exported = flows.exchange().exportFlows({edited->flowId(), flows.id(u"B"_s)}, flows.folder.path());
+    QObject::connect(edited, &FlowView::flowChanged, edited,
+                     [&] { flows.designer.core().workspace().dialog.findChild<QPushButton *>()->click(); });
+    flows.finish(exported);
+    EXPECT_TRUE(flows.server.timesAsked(u"SubmitFlow"_s) > 0);
+    EXPECT_EQ(QDir(flows.folder.path()).entryList(QDir::Files), QStringList(u"A.sflow"_s));
+}
+
 TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
 {
     Exchange flows;
