@@ -120,7 +120,7 @@ void BinContents::applyLimits()
     if (m_jobs.empty() || !exceedsLimits(m_jobs.begin()->first) || !forgetMissingJobs())
         return;
     for (auto job = m_jobs.begin(); job != m_jobs.end() && exceedsLimits(job->first);) {
-        if (dispose(job->second.name))
+        if (dispose(job->second))
             job = forget(job);
         else
             ++job;
@@ -177,12 +177,15 @@ bool BinContents::forgetMissingJobs()
     return true;
 }
 
-bool BinContents::dispose(const QString &name) const
+bool BinContents::dispose(Job &job) const
 {
+    const QString name = job.name;
     const QString path = m_folder + u'/' + name;
     if (const Presence presence = FileHandler::presenceOf(path); presence != Presence::There)
         return presence == Presence::Gone;
     const bool isGone = takeAway(path);
+    if (!isGone && std::exchange(job.isFailureTold, true))
+        return false;
     LogMessage record{
         .type = LogType::Info, .argument = name, .ticket = JobName::getPrefix(name), .folder = m_folder, .file = name};
     if (m_usesSystemBin) {

@@ -33,6 +33,9 @@ private:
     {
         QString name;
         qint64 bytes = 0;
+
+        // Each try to dispose of it may fail, every minute for months.
+        bool isFailureTold = false;
     };
 
     // Not by the machine's clock: it may be set while jobs lie here.
@@ -47,7 +50,7 @@ private:
     Jobs::iterator forget(Jobs::iterator);
     bool exceedsLimits(Clock::time_point arrival) const;
     bool forgetMissingJobs();
-    bool dispose(const QString &name) const;
+    bool dispose(Job &) const;
     bool takeAway(const QString &path) const;
 
     const QString m_folder;

@@ -34,6 +34,7 @@
 #include "server/watch/silent_sites.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
+#include "support/refused_calls.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -1013,6 +1014,37 @@ TEST(BinContents, TakesTheJobsOfAFolderThatComesBackLater)
         writeFile(share.filePath("bin/" + JobName::make(JobName::prefixFor(number), "a.txt")));
     bin.applyLimits();
     EXPECT_EQ(QDir(share.filePath("bin")).entryList(QDir::Files).size(), 1);
+}
+
+class CountingLog : public ILogInterface
+{
+public:
+    QString moduleName() const override { return {}; }
+    LogMessage lastRecord() const override { return {}; }
+    void attach(std::shared_ptr<ILogInterface>) override {}
+
+    int records = 0;
+
+protected:
+    void write(const LogMessage &, LogWeight) override { ++records; }
+};
+
+TEST(BinContents, TellsOnceOfEachJobThatItCantRemove)
+{
+    const QTemporaryDir folder;
+    for (const quint32 number : {1, 2, 3})
+        writeFile(folder.filePath(JobName::make(JobName::prefixFor(number), "a.txt")));
+    FlowMaker maker("1", "Bench");
+    const auto log = std::make_shared<CountingLog>();
+    BinContents bin(binWithOwnFolder(maker, folder.path()), log);
+    std::thread([&bin] {
+        refuseCalls({{SYS_unlinkat, EPERM}});
+        for (int minute = 0; minute < 3; ++minute)
+            bin.applyLimits();
+    }).join();
+    EXPECT_EQ(log->records, 3);
+    bin.applyLimits();
+    EXPECT_EQ(log->records, 5);
 }
 
 TEST_F(ToolFlow, SystemBinIsMadeForAnAccountThatHasNone)
