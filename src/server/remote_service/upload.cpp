@@ -93,7 +93,11 @@ QString Upload::unpacked(const QString &name)
 
 bool Upload::extractArchive()
 {
-    if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, {.entries = FilesStreamerW::mostEntries}))
+    const ArchiveResult result =
+        ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, {.entries = FilesStreamerW::mostEntries});
+    if (result.lacksSpace)
+        return fail(noRoomText);
+    if (!result)
         return fail(u"The archive is damaged, too large or too deep, or holds links or names that lead out of it"_s);
     m_archive.remove();
     return AppleDouble::dismantle__MACOSXFolder(m_content) || fail(u"The folder '__MACOSX' of the archive can't be read"_s);

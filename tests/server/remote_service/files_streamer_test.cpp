@@ -1,6 +1,9 @@
 #include "server/remote_service/files_streamer.h"
 
+#include "corekit/files/archive.h"
+#include "corekit/log/log_interface.h"
 #include "server/remote_service/download.h"
+#include "server/remote_service/upload.h"
 #include "server/settings/settings_values.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
@@ -103,4 +106,20 @@ TEST(Download, ACopyOfEmptyFilesNeedsRoomToo)
     settings.temp = dir.filePath("temp");
     const DiskShortage shortage;
     EXPECT_FALSE(Download(settings, {}).setStreamOfCopy(dir.filePath("job"), "copy"));
+}
+
+TEST(Upload, CallsNoArchiveDamagedForWhichThereIsNoRoom)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("job.txt"), "text");
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("job.txt"), dir.filePath("job.zip")));
+    const QByteArray archive = contentOf(dir.filePath("job.zip"));
+    SettingsValues settings;
+    settings.temp = dir.filePath("temp");
+    Upload upload(AttachmentKind::File, settings, {});
+    ASSERT_TRUE(upload.begin(archive.size()) && upload.write(archive.constData(), archive.size()));
+    upload.finish();
+    const DiskShortage shortage;
+    EXPECT_EQ(upload.unpacked("job.txt"), "");
+    EXPECT_EQ(ZECore::Logging::instance().lastRecord().argument, "There is not enough free disk space");
 }
