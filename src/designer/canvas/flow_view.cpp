@@ -126,7 +126,7 @@ void FlowView::setState(FlowState state)
     // What the server has refused no longer matters when the flow runs, started by another designer, for example, and when it was
     // refused only because the flow was stopping.
     if (state == FlowState::Running || before == FlowState::Stopping)
-        m_validator.messages.clear();
+        m_validator = FlowValidator();
     emit stateChanged();
 }
 

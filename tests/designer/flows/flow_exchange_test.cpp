@@ -1107,14 +1107,20 @@ TEST(FlowActivation, ProcessingStartsWithTheVersionsThatRanBefore)
 
 TEST(FlowActivation, ARefusalIsForgottenWhenTheFlowRunsAfterAll)
 {
-    Exchange flows;
-    FlowView &view = *flows.designer.flow(u"A"_s);
-    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
-    flows.server.setState(view.flowId(), u"Running"_s); // by another designer
-    flows.finish(flows.designer.core().workspace().activation.startFlows({view.flowId()}));
-    EXPECT_TRUE(flows.designer.message(u"Flow activation failed"_s));
-    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
-    EXPECT_EQ(problemLines(*view.flow(), view.validator()), QStringList());
+    for (const QString &element : {QString(), u"In"_s}) {
+        Exchange flows;
+        FlowView &view = *flows.designer.flow(u"A"_s);
+        Workspace &workspace = flows.designer.core().workspace();
+        ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+        flows.server.refuse(u"SubmitFlow"_s, element, element.isEmpty() ? QString() : u"Path"_s, u"Folder is missing"_s);
+        flows.finish(workspace.activation.startFlows({view.flowId()}));
+        EXPECT_EQ(problemLines(*view.flow(), view.validator()).size(), 1);
+        flows.server.heal();
+        flows.server.setState(view.flowId(), u"Running"_s); // by another designer
+        flows.finish(workspace.flows.resynchronize());
+        ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+        EXPECT_EQ(problemLines(*view.flow(), view.validator()), QStringList());
+    }
 }
 
 TEST(FlowActivation, AFlowThatWaitsForItsFoldersCanBeKeptOff)
