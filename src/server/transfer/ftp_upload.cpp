@@ -51,10 +51,6 @@ bool FtpUpload::upload()
     const bool isSent = transfer();
     for (const QString &path : m_copy.leftBehind())
         warn(m_copy.isFolder() ? "Can't remove folder '%1' on FTP server" : "Can't remove file '%1' on FTP server", path);
-    if (isSent)
-        m_run.log().log(LogType::Info,
-                        m_copy.isFolder() ? u"Finished uploading folder '%1'"_s : u"Finished uploading file '%1'"_s,
-                        m_run.jobPath());
     return isSent;
 }
 
@@ -274,6 +270,10 @@ bool FtpUpload::finish(const Target &target)
     m_path = target.path;
     if (target.warning)
         warn(target.warning, m_path.section(u'/', -1));
+    if (!target.isOutdated)
+        m_run.log().log(LogType::Info,
+                        m_copy.isFolder() ? u"Finished uploading folder '%1'"_s : u"Finished uploading file '%1'"_s,
+                        m_run.jobPath());
     m_targets.note(target);
     return true;
 }

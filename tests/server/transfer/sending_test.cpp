@@ -250,6 +250,35 @@ TEST_F(Sending, AFileForOneAccountIsNotReplacedByOneForAnother)
     EXPECT_FALSE(m_server.logHolds("A job that came later has the name"));
 }
 
+TEST_F(Sending, NoJobCountsAsUploadedWhoseNameALaterOneHas)
+{
+    const QTemporaryDir site;
+    const TestServer server("ftp/ftp_server.py", {site.path(), "accounts"});
+    for (const char *flow : {"early", "late"})
+        addFlow(flow, "FTPSend",
+                ftp({{"FTPPort", QString::number(server.port)},
+                     {"FTPLogin", "xaver"},
+                     {"FTPDirectory", "/"},
+                     {"DuplicateLogic", "Overwrite"}}),
+                Behind::FoldersForSuccess);
+    ASSERT_TRUE(QDir().mkpath(site.path() + "/xaver"));
+    writeFile(site.path() + "/closed xaver", "");
+    writeFile(in("early") + "/plate.tif", "yesterday's");
+    start();
+    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
+    ASSERT_TRUE(QFile::remove(site.path() + "/closed xaver"));
+    writeFile(in("late") + "/plate.tif", "today's");
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(outOf("late") + "/Sent/plate.tif"); }));
+    ASSERT_TRUE(m_server.stop());
+    ASSERT_TRUE(QDir(m_server.dataFolder("logs")).removeRecursively());
+    start();
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("early") + "/Sent/plate.tif"); }));
+    ASSERT_TRUE(m_server.stop());
+    EXPECT_EQ(contentOf(site.path() + "/xaver/plate.tif"), "today's");
+    EXPECT_TRUE(m_server.logHolds("A job that came later has the name"));
+    EXPECT_FALSE(m_server.logHolds("Finished uploading file"));
+}
+
 TEST_F(Sending, AJobThatGivesNoUserNameIsNotSentToTheAccountForGuests)
 {
     const QTemporaryDir site;
