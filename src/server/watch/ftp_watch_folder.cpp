@@ -470,8 +470,8 @@ void FtpWatchFolder::scanAgainWithin(std::chrono::milliseconds time)
 // A server may be down for days: the log tells it once, and the dashboard shows it until a scan succeeds.
 void FtpWatchFolder::tell(const std::optional<LogMessage> &problem)
 {
-    const QString text = problem ? problem->text : QString();
-    if (std::exchange(m_loggedProblem, text) != text && problem && m_log)
+    const auto kind = problem ? std::pair(problem->type, problem->text) : std::pair(LogType::None, QString());
+    if (std::exchange(m_loggedProblem, kind) != kind && problem && m_log)
         m_log->log(*problem);
     if (!problem || problem->type != LogType::Error)
         return ElementProblems::instance().remove(flowId(), flowObjectId());

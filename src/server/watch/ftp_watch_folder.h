@@ -166,7 +166,7 @@ private:
 
     // What the last scan missed, and since when it has been missing.
     QHash<QString, std::chrono::steady_clock::time_point> m_goneSince;
-    QString m_loggedProblem;
+    std::pair<LogType, QString> m_loggedProblem;
 
     mutable std::mutex m_mutex;
     FtpTree m_items;

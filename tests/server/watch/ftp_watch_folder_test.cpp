@@ -1,5 +1,6 @@
 #include "corekit/files/disk_room.h"
 #include "corekit/ftp/ftp_connections.h"
+#include "corekit/log/log_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "corekit/test_server.h"
 #include "server/watch/ftp_originals.h"
@@ -149,6 +150,22 @@ TEST_F(FtpWatchFolderTest, AFolderThatTheServerCannotReadHoldsUpNoOthers)
     EXPECT_EQ(nextPaths(), (QStringList{"/in/a.pdf", "/in/ads/c.pdf", "/in/ads/job"}));
     const auto shown = [] { return ElementProblems::instance().all().value(0).message; };
     EXPECT_TRUE(waitFor([&] { return shown().contains("/in/ads/on a broken disk: "); })) << shown();
+    ElementProblems::instance().remove({}, {});
+}
+
+TEST_F(FtpWatchFolderTest, TheLogAlsoTellsThatTheWholeSiteIsGone)
+{
+    const auto log = LogManager::instance().createLogInterface("FTP");
+    FtpWatchFolder logging([this] { return access; }, 1, 1h, log);
+    logging.addObserver(listener);
+    logging.start();
+    // Of this scan the log has a warning with the same text, about "lost+found".
+    ASSERT_TRUE(waitFor([&] { return listener->takePaths().contains("/in/ads/job"); }));
+    ASSERT_TRUE(QDir().rename(root.path() + "/home/anna/in", root.path() + "/home/anna/gone"));
+    logging.forceUpdate();
+    EXPECT_TRUE(waitFor([] { return !ElementProblems::instance().all().isEmpty(); }));
+    EXPECT_EQ(log->lastRecord().type, LogType::Error);
+    logging.stop();
     ElementProblems::instance().remove({}, {});
 }
 
