@@ -269,8 +269,10 @@ void Dispatcher::runJob(const Active &active)
         ElementProblems::instance().noteSuccess(run.flow().getId(), run.elementId());
     const bool isClosed = active.tool->finalizeJobExecution(run, *result);
     ended(run);
-    if (isClosed) // Otherwise closeOverdueRuns() has given up on it.
-        run.log().log(LogType::Finished, isTriedAgain ? u"Job waits to be tried again"_s : u"Job was finished"_s);
+    if (!isClosed) // closeOverdueRuns() has given up on it.
+        return;
+    const bool waits = isTriedAgain || *result == JobResult::Suspend;
+    run.log().log(LogType::Finished, waits ? u"Job waits to be tried again"_s : u"Job was finished"_s);
 }
 
 // A job whose share is away waits for it. One whose file is gone waits no more, unless it has only another place by now. Should

@@ -389,6 +389,30 @@ TEST_F(Intake, AJobThatWaitsTellsItsReasonOnceAndAgainToWhoeverAsksForARetry)
     LogManager::finalize();
 }
 
+TEST_F(Intake, AJobThatAsksForAnotherTryIsNotLoggedAsFinished)
+{
+    struct Retrying : BuiltInTool
+    {
+        Retrying() : BuiltInTool("Compress", "Compress", TaskCategory::Internal) {}
+        JobResult executeJobImpl(JobRun &) override { return JobResult::Suspend; }
+    };
+    LogManager &log = LogManager::instance();
+    ASSERT_NE(log.setDatabaseFiles(m_root.path()), LogManager::Opened::Failed);
+    ToolRegistry tools;
+    tools.addBuiltIn("Compress", std::make_shared<Retrying>());
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    m_queue.offerAgain();
+    Dispatcher dispatcher(m_queue, tools, m_settings);
+    dispatcher.start();
+    const auto last = [&] { return log.getLogRecords(QDateTime(), RecEnd).value(0).operation; };
+    EXPECT_TRUE(waitFor([&] { return last() == "Job waits to be tried again"; })) << last();
+    dispatcher.stop();
+    LogManager::finalize();
+}
+
 TEST_F(Intake, AJobThatIsSentInAgainLeavesItsEarlierDeliveryAlone)
 {
     m_maker.connect(m_in, m_out);
