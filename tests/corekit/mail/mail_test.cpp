@@ -92,6 +92,10 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
         EXPECT_FALSE(mailer.send(mail)) << path;
         EXPECT_TRUE(mailer.getLastError().contains(path)) << mailer.getLastError();
     }
+    mail.attachmentPaths.clear();
+    mail.subject = "unconfirmed.pdf";
+    EXPECT_FALSE(mailer.send(mail));
+    EXPECT_EQ(mailer.getLastError(), "The mail server has closed the connection");
 }
 
 TEST(FileMailer, AnAbortDoesNotWaitForAServerThatHasFallenSilent)
