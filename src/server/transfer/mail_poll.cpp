@@ -226,7 +226,8 @@ bool MailPoll::take(int message, const QString &key, const QString &login, const
             fail(key, u"Failed to receive message; error message: %1"_s, m_server->getLastError());
         return false;
     }
-    const QString title = describeMessage(file);
+    const QString described = describeMessage(file);
+    const QString title = described.isEmpty() ? letter : described;
     const QString content = contentKey(key, file);
     if (!m_leavesOriginals && m_originals->hasFile(content)) {
         fail(key, cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));

@@ -93,6 +93,7 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
         << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nin the mailbox:\n" + messages("Taken").join('\n'));
     EXPECT_EQ(FileHandler::readFile(outOf("Taken") + "/anna@acme.example/a.pdf").value_or(""), "content of a.pdf");
     EXPECT_EQ(messages("Taken"), QStringList{"1"}) << "what can't be read stays on the server";
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("is no mail (letter 1 of 4)"); }));
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"c.pdf"}; }));
     EXPECT_TRUE(m_server.stop());
 
