@@ -40,14 +40,14 @@ void reportTimeOut(JobRun &run)
     run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
 }
 
-// Whether the element could perhaps not write its result, whatever it says itself.
-bool lacksMeans(const JobRun &run, const QString &temporaryFolder)
+// Perhaps the element could not write its result, whatever it says itself. That is not the job's fault.
+std::optional<JobResult> holdForLackOfMeans(JobRun &run, const QString &temporaryFolder)
 {
-    if (!QFileInfo::exists(run.workFolder())) {
-        run.log().log(LogType::Error, u"Folder '%1' can't be created"_s, run.workFolder());
-        return true;
-    }
-    return platform::isDiskFull(temporaryFolder) || !findShortage().isEmpty();
+    const bool isShort = platform::isDiskFull(temporaryFolder) || !findShortage().isEmpty();
+    const bool hasFolder = QFileInfo::exists(run.workFolder());
+    if ((hasFolder && !isShort) || run.presence() != Presence::There)
+        return std::nullopt;
+    return isShort ? holdForShortage(run) : logAndHold(run, u"Folder '%1' can't be created"_s, run.workFolder());
 }
 
 // Stands in for the tool of a type that this server doesn't know. Its jobs become problem jobs.
@@ -348,9 +348,8 @@ JobResult Dispatcher::judge(JobRun &run, JobResult result) const
         reportTimeOut(run);
         return JobResult::Discard;
     }
-    // Whatever an element says when it can't write its result, that is not the job's fault.
-    if (result == JobResult::Discard && lacksMeans(run, m_settings.values()->temp) && run.presence() == Presence::There)
-        return holdForShortage(run);
+    if (result == JobResult::Discard)
+        return holdForLackOfMeans(run, m_settings.values()->temp).value_or(result);
     return result;
 }
 

@@ -104,7 +104,8 @@ TEST(Limits, AFailedJobIsTriedAgainWhereFileHandlesOrTheTemporaryFolderWereLacki
     ASSERT_TRUE(QDir().rename(temporary, temporary + " is away"));
     writeFile(temporary);
     dropUnfitJob("b");
-    EXPECT_TRUE(waitFor([&] { return bench.server.logHolds("can't be created"); }));
+    const QString message = bench.dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.contains("can't be created")) << message;
     ASSERT_TRUE(QFile::remove(temporary) && QDir().rename(temporary + " is away", temporary));
 
     const pid_t process = pid_t(bench.server.processId());
