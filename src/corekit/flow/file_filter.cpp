@@ -1,6 +1,7 @@
 #include "corekit/flow/file_filter.h"
 
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/ignored_names.h"
 #include "corekit/files/job_name.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
@@ -225,12 +226,14 @@ public:
         for (std::filesystem::directory_iterator it(folder, error), end; !error && it != end && m_found < m_limit;
              it.increment(error)) {
             const QString name = QString::fromStdString(it->path().filename().string());
-            if (name.startsWith(u'.'))
+            if (isIgnoredName(name))
                 continue;
             std::error_code gone;
-            if (it->is_directory(gone) && levels != 0)
+            const bool isFolder = it->is_directory(gone);
+            const bool isJob = !isFolder || levels == 0 || !JobName::getPrefix(name).isEmpty();
+            if (!isJob)
                 count(it->path(), relative + name + u'/', levels - (levels > 0));
-            else if (m_element.canTransmitFile(relative + name, it->is_directory(gone)))
+            else if (m_element.canTransmitFile(relative + name, isFolder))
                 ++m_found;
         }
         return m_found;

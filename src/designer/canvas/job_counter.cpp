@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/ignored_names.h"
 #include "corekit/flow/file_filter.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/element_item.h"
@@ -29,7 +30,7 @@ int countEntries(const FlowObject &element)
     std::filesystem::directory_iterator next(ZECore::diskPath(backingFolder(element)), error);
     for (; !error && next != end(next) && count < ElementItem::endless; next.increment(error)) {
         const QFileInfo entry(next->path());
-        count += !(entry.isHidden() || (skipped && entry.isDir() && skipped->matches(entry)));
+        count += !(ZECore::isIgnoredName(entry.fileName()) || (skipped && entry.isDir() && skipped->matches(entry)));
     }
     return count;
 }

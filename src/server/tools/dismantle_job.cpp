@@ -3,13 +3,13 @@
 #include "corekit/files/extent.h"
 #include "corekit/files/file_types.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/ignored_names.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
-#include "server/watch/ignored_names.h"
 
 #include <QFileInfo>
 

@@ -2,11 +2,11 @@
 
 #include "corekit/files/disk_room.h"
 #include "corekit/files/extent.h"
+#include "corekit/files/ignored_names.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "server/watch/ftp_originals.h"
-#include "server/watch/ignored_names.h"
 
 #include <QDir>
 

@@ -3,6 +3,7 @@
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/ignored_names.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
@@ -13,7 +14,6 @@
 #include "corekit/text/name_text.h"
 #include "platform/files.h"
 #include "platform/folder_handle.h"
-#include "server/watch/ignored_names.h"
 #include "server/watch/open_writers.h"
 
 #include <QFile>

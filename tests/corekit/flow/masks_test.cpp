@@ -1,3 +1,4 @@
+#include "corekit/files/job_name.h"
 #include "corekit/flow/file_filter.h"
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_static_info_manager.h"
@@ -233,4 +234,15 @@ TEST_F(Masks, RulesChooseTheSubfoldersInWhichJobsAreFound)
         for (const QString &path : out)
             EXPECT_FALSE(element.canTransmitFile(path, false)) << rule.value(u"AdjustedByRule"_s) << ' ' << path;
     }
+}
+
+TEST_F(Masks, AHierarchyCountsWhatTheServerTakesForJobs)
+{
+    const QTemporaryDir folder;
+    hierarchy.getField(u"Path"_s).setValue(folder.path());
+    hierarchy.getField(u"SubfolderLevels"_s).setValue(u"2"_s);
+    const QString set = u"Meier/_"_s + JobName::prefixFor(5) + u"_Set"_s;
+    for (const QString &name : {u"Meier/a.pdf"_s, u"Meier/Thumbs.db"_s, set + u"/1.tif"_s, set + u"/2.tif"_s})
+        writeFile(folder.filePath(name));
+    EXPECT_EQ(countJobsOptimized(hierarchy, 100), 2);
 }

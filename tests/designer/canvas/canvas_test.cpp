@@ -835,6 +835,7 @@ TEST(Canvas, CountsJobsWhileItIsInSight)
     };
     const auto picture = [&canvas] { return thumbnailOf(canvas.view, {400, 200}, 1).toImage(); };
     const QImage empty = picture();
+    ASSERT_TRUE(arrive(u"Thumbs.db"_s)); // The server doesn't take it either.
     ASSERT_TRUE(arrive(u"one.pdf"_s));
     EXPECT_TRUE(waitFor([&] { return in->jobs() == 1; }));
     EXPECT_EQ(picture(), empty) << "Nobody counts for a tile, which would go on showing this number";

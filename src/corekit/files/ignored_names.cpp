@@ -1,4 +1,4 @@
-#include "server/watch/ignored_names.h"
+#include "corekit/files/ignored_names.h"
 
 #include "corekit/files/job_name.h"
 
