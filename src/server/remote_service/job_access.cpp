@@ -111,6 +111,15 @@ QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user
     return jobIds;
 }
 
+bool isOnItsWay(const IJT &ticket)
+{
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
+    // The file of a claimed job may be between two folders just now, or where a script needs it.
+    const FileManager &files = FileManager::instance();
+    const bool isMoving = !ticket.hasLeftFlow() && files.isClaimed(ticket.getJobId());
+    return flow && (isMoving || files.fileIsMobile(ticket, *flow));
+}
+
 QString ownFileOf(const IJT &ticket)
 {
     const QString path = ticket.getActiveFileName();

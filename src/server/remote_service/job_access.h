@@ -67,6 +67,9 @@ QList<JobDBInfo> getSubmittedJobs(const JobDBManager &submittedJobs, const QStri
 // The ids of the jobs that wait at the checkpoints that the user may use.
 QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user);
 
+// True while the job is still in its flow. The lists of remote users show such a job however old it is.
+bool isOnItsWay(const ZECore::IJT &ticket);
+
 // The path of the job's file or folder. Empty when its share does not answer, and when the job has lost its prefix in an end
 // folder and the file of that name is not the one that was put there: it may be another customer's job by now.
 QString ownFileOf(const ZECore::IJT &ticket);

@@ -80,12 +80,6 @@ FlowObject checkpointOfJob(const IJT &ticket)
     return flow->getFlowObject(ticket.getActiveAction().elementId());
 }
 
-bool isOnItsWay(const IJT &ticket)
-{
-    const FlowPtr flow = loadedFlow(ticket.getFlowId());
-    return flow && FileManager::instance().fileIsMobile(ticket, *flow);
-}
-
 void describeDecision(const IJT &ticket, const FlowObject &element, JobCachedInfo &job)
 {
     const std::optional<Checkpoint> checkpoint = Checkpoint::of(element);

@@ -123,12 +123,9 @@ ProgressInfoManager::Item ProgressInfoManager::itemOf(const IJT &ticket)
     if (ticket.getActiveActionType() == elementTypeText(ElementType::Checkpoint) && ticket.getState() == IJTState::New)
         entry.checkpoint = nameOrYes(flow, ticket.getActiveAction().elementId(), u"Object has been removed: "_s);
 
-    // The file of a claimed job may be between two folders just now.
-    const FileManager &files = FileManager::instance();
-    const bool isMoving = !ticket.hasLeftFlow() && files.isClaimed(ticket.getJobId());
     return {.entry = entry,
             .hidden = ticket.getHiddenMark() == XMLValues::YES,
-            .mobile = flow && (isMoving || files.fileIsMobile(ticket, *flow)),
+            .mobile = isOnItsWay(ticket),
             .flowId = ticket.getFlowId(),
             .filePath = ticket.getActiveFileName(),
             .fileExisted = FileHandler::isReachable(ticket.getActiveFileName())};

@@ -192,6 +192,18 @@ TEST_F(Points, AnApprovedJobThatFailsAndIsRetriedCanBeDecidedAgain)
     EXPECT_EQ(jobs.first().pushConnections.size(), 2);
 }
 
+TEST_F(Points, AJobWhoseFileAScriptHasPutAsideStaysInItsUsersList)
+{
+    parts.flows.put(maker.flow().freeze());
+    const QString jobId = addJob(u"a.pdf"_s);
+    const JobClaim claim = FileManager::instance().claim(jobId);
+    const QString path = claim.ticket().getActiveFileName();
+    ASSERT_TRUE(QFile::rename(path, path + u" aside"_s));
+    const JobDBManager submittedJobs;
+    constexpr int onlyThoseOnTheirWay = 0;
+    EXPECT_EQ(JobInfoManager(submittedJobs).getUserJobs({}, onlyThoseOnTheirWay, JobSelection::AtCheckpoints, {jobId}).size(), 1);
+}
+
 TEST_F(Points, UsersAreAnsweredWhileTheShareHangs)
 {
     if (!enterMountNamespace())
