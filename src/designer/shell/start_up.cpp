@@ -1,6 +1,7 @@
 #include "designer/shell/start_up.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/file_types.h"
 #include "designer/shell/splash.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/widgets/designer_settings.h"
@@ -65,6 +66,8 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
     std::signal(SIGPIPE, SIG_IGN);
     ZECore::FileHandler::setPatience(sharePatience);
     EnvManager::initialize();
+    // The server reads the same list. It refuses file types that are not in it.
+    ZECore::PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + u"/PcExchange.xml"_s);
     m_instance = std::make_unique<platform::SingleInstance>(instanceId);
     if (m_instance->isRunning()) {
         // This holds even if the other designer hangs: two of them would write the same flow files.
