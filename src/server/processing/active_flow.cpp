@@ -91,7 +91,10 @@ std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const Fl
     // Earlier versions wrote the place like this where originals were to go.
     const QString marked = watched + u" (taken)"_s;
     const auto known = LeaveOriginalsList::open(originalsListOf(element, *active.settings->values()));
-    return originalsOf(active, element, known && known->getBackingFolderPath() == marked ? marked : watched);
+    const QString former = known ? known->getBackingFolderPath() : QString();
+    // A server has the same name in small and in capital letters.
+    const bool isSamePlace = former == marked || former.compare(watched, Qt::CaseInsensitive) == 0;
+    return originalsOf(active, element, isSamePlace ? former : watched);
 }
 
 // The folder may have moved with its files, for instance because a share is mounted elsewhere.

@@ -53,7 +53,7 @@ protected:
 TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 {
     addFlow("Taken", {{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}});
-    addFlow("Left", {{"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
+    addFlow("Left", {{"FTPServer", "localhost"}, {"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
     writeFile(home() + u"/in/Müller/é.pdf"_qs, "file");
     writeFile(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
     QDir().mkpath(home() + "/in/acme/Proofs/empty");
@@ -75,6 +75,7 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/b.pdf"));
     writeFile(m_remote.path() + "/shared/c.pdf", "new");
+    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_2.xml", "Left", {{"FTPServer", "LocalHost"}}));
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/c.pdf"); }));
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/b.pdf")) << "what stays on the server is taken once";
