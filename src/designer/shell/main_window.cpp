@@ -354,10 +354,13 @@ void WorkspaceWindow::restorePlacement()
     // The corner of a window that fills its screen lies just outside it.
     const QPoint middleOfTop = position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4));
     const QScreen *first = QGuiApplication::primaryScreen();
-    if (position.isValid() && QGuiApplication::screenAt(middleOfTop) && size == size.boundedTo(first->availableVirtualSize())) {
+    // Above a window as high as the screen, nobody could reach the title bar.
+    const int titleBar = first->availableSize().height() - GuiLib::roomOnScreen(*this).height();
+    const QSize mostSize = first->availableVirtualSize() - QSize(0, titleBar);
+    if (position.isValid() && QGuiApplication::screenAt(middleOfTop) && size == size.boundedTo(mostSize)) {
         setGeometry({position.toPoint(), size});
     } else {
-        const QRect screen = first->availableGeometry();
+        const QRect screen = first->availableGeometry().adjusted(0, titleBar, 0, 0);
         const QSize comfortable = firstWindowSize.boundedTo(screen.size());
         setGeometry(QRect(screen.center() - QPoint(comfortable.width() / 2, comfortable.height() / 2), comfortable));
         state.setFlag(Qt::WindowMaximized, state.testFlag(Qt::WindowMaximized) || comfortable == screen.size());

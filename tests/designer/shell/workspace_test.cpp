@@ -583,6 +583,7 @@ TEST(Workspace, AWindowFromALargerScreenFillsASmallOne)
     GuiLib::writeDesignerSetting(u"Workspace/WindowSize"_s, screen.size() * 1.5);
     designer.window().restorePlacement();
     EXPECT_TRUE(designer.window().isMaximized());
+    EXPECT_GT(designer.window().normalGeometry().top(), screen.top()) << "the title bar would be out of reach";
 }
 
 TEST(Workspace, PanesAreAsWideAsBeforeAfterARestart)
