@@ -251,7 +251,7 @@ bool PropertyCell::eventFilter(QObject *object, QEvent *event)
         const auto *key = static_cast<QKeyEvent *>(event);
         const bool isUndo = key->matches(QKeySequence::Undo);
         const bool isRedo = key->matches(QKeySequence::Redo);
-        if (opensList(*key)) {
+        if (opensList(*key) && (m_choices || m_button)) {
             event->accept(); // The key changes the view elsewhere.
             return true;
         }

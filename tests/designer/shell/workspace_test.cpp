@@ -165,6 +165,11 @@ TEST(Workspace, KeysLeadFromTheCanvasToAValueAndBack)
     EXPECT_EQ(ViewMode::current(), ViewMode::Design);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_EQ(QApplication::focusWidget(), &designer.window().canvas());
+
+    rows.select(u"Name"_s);
+    rows.setFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F4);
+    EXPECT_EQ(ViewMode::current(), ViewMode::Test) << "a name has no other editors";
 }
 
 TEST(Workspace, AClickOnTheCanvasLeavesTheKeyboardThereAfterAValueWasEdited)
