@@ -68,10 +68,18 @@ FilesTree::FilesTree(FilesModel &files)
     connect(&files, &FilesModel::aboutToList, this, [this] {
         if (!m_firstInSight.isValid() && verticalScrollBar()->value() > 0)
             m_firstInSight = indexAt({0, 0});
+        const bool isFirstFolder = hasAutoScroll();
+        if (isFirstFolder) {
+            m_current = currentIndex();
+            m_aboveCurrent = rowAboveSelection();
+        }
         // When the current job goes, another row becomes the current one, and the view would scroll there.
         setAutoScroll(false);
     });
     connect(&files, &FilesModel::listed, this, [this] {
+        // Rows that go are moved to the end before, where the arrow keys would go on.
+        if (!m_current.isValid() && m_aboveCurrent.isValid())
+            selectionModel()->setCurrentIndex(m_aboveCurrent, QItemSelectionModel::NoUpdate);
         setAutoScroll(true);
         if (m_firstInSight.isValid())
             scheduleDelayedItemsLayout();
@@ -79,6 +87,15 @@ FilesTree::FilesTree(FilesModel &files)
         if (!m_restoring->isActive())
             m_restoring->start(pauseBeforeRestoring);
     });
+}
+
+QModelIndex FilesTree::rowAboveSelection() const
+{
+    const QModelIndex current = currentIndex();
+    QModelIndex row = current.siblingAtRow(current.row() - 1);
+    while (selectionModel()->isSelected(row))
+        row = row.siblingAtRow(row.row() - 1);
+    return row.isValid() ? row : current.parent();
 }
 
 void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)

@@ -48,6 +48,9 @@ private:
     void restoreRows();
     void deselectBelow(const QModelIndex &folder);
 
+    // The nearest row above the current one that stays when the selected ones are deleted.
+    QModelIndex rowAboveSelection() const;
+
     // Empty where the files cannot be dropped.
     QString dropFolder(const QDropEvent &event) const;
 
@@ -63,6 +66,10 @@ private:
 
     // The first row in sight while rows change, unless the tree is not scrolled.
     QPersistentModelIndex m_firstInSight;
+
+    // The current row before rows change, and the one that takes its place should it go.
+    QPersistentModelIndex m_current;
+    QPersistentModelIndex m_aboveCurrent;
 
     // The folders that were opened or closed, by their paths.
     QHash<QString, bool> m_isOpen;

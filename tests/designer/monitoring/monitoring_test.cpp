@@ -386,6 +386,22 @@ TEST(Files, RowsStayUnderTheMouseWhenJobsComeAndGoAboveThem)
     EXPECT_EQ(files.tree.indexAt({5, 5}).data().toString(), pointed);
 }
 
+TEST(Files, TheArrowKeysGoOnWhereAJobHasGone)
+{
+    Files files;
+    for (const QString &name : {u"a"_s, u"b"_s, u"c"_s, u"d"_s, u"e"_s, u"f"_s})
+        writeFile(files.folder.filePath(name));
+    ASSERT_TRUE(files.shows("a b c d e f"));
+    files.select(1);
+    QTest::keyClick(&files.tree, Qt::Key_Down, Qt::ShiftModifier);
+    for (const QString &name : {u"b"_s, u"c"_s})
+        ASSERT_TRUE(QFile::remove(files.folder.filePath(name)));
+    ASSERT_TRUE(files.shows("a d e f"));
+    EXPECT_EQ(files.selectedNames(), QStringList());
+    QTest::keyClick(&files.tree, Qt::Key_Down);
+    EXPECT_EQ(files.selectedNames(), QStringList(u"d"_s));
+}
+
 TEST(Files, AJobThatHasMovedOnDoesNotKeepItsFolderOpen)
 {
     Files files;
