@@ -4,6 +4,7 @@
 #include "corekit/flow/element_type.h"
 #include "corekit/values/value_document.h"
 #include "designer/widgets/choice_list.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
 #include "designer/widgets/tones.h"
@@ -232,11 +233,11 @@ void SelectFromListDialog::showState()
     }
     const QList<QListWidgetItem *> selected = m_chosen->selectedItems();
     const int onlyRow = selected.size() == 1 ? m_chosen->row(selected.first()) : -1;
-    m_add->setEnabled(!m_offered->selectedItems().isEmpty());
-    m_remove->setEnabled(!selected.isEmpty());
-    m_removeAll->setEnabled(m_chosen->count() > 0);
-    m_up->setEnabled(onlyRow > 0);
-    m_down->setEnabled(onlyRow >= 0 && onlyRow < m_chosen->count() - 1);
+    setButtonEnabled(*m_add, !m_offered->selectedItems().isEmpty(), *m_offered);
+    setButtonEnabled(*m_remove, !selected.isEmpty(), *m_chosen);
+    setButtonEnabled(*m_removeAll, m_chosen->count() > 0, *m_chosen);
+    setButtonEnabled(*m_up, onlyRow > 0, *m_chosen);
+    setButtonEnabled(*m_down, onlyRow >= 0 && onlyRow < m_chosen->count() - 1, *m_chosen);
 }
 
 QString SelectFromListDialog::value() const

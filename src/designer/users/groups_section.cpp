@@ -100,7 +100,7 @@ void GroupsSection::showGroup()
 {
     const QuillonGroup *group = selectedGroup();
     m_form->setEnabled(group);
-    m_remove->setEnabled(group);
+    GuiLib::setButtonEnabled(*m_remove, group, *m_list);
     setHint(group ? QString() : tr("Add a group with \"New group\". Its users see what you tick here."));
     m_title->setText(group ? group->getGroupName() : tr("[No Groups Defined]"));
     m_name->setText(group ? group->getGroupName() : QString());

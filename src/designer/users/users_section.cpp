@@ -34,6 +34,7 @@ UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
     m_list->setObjectName(u"users"_s);
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_add->setObjectName(u"newUser"_s);
+    m_remove->setObjectName(u"removeUser"_s);
     m_title->setObjectName(u"userTitle"_s);
     makeForm();
     connect(m_list, &QTreeWidget::itemSelectionChanged, this, &UsersSection::showUser);
@@ -90,6 +91,8 @@ bool UsersSection::reload(const QString &name)
     if (!stored)
         return false;
     const QList<QuillonUser> before = selectedUsers();
+    // Should they be gone, the arrow keys go on beside their place.
+    const int rowBeside = m_list->currentIndex().row() - int(!before.isEmpty());
     {
         const QSignalBlocker quiet(m_list);
         m_list->clear();
@@ -105,7 +108,8 @@ bool UsersSection::reload(const QString &name)
         // Not in the place of users who are gone: the next click on "Remove" would remove somebody else.
         if (before.isEmpty() && name.isEmpty() && !m_users.isEmpty())
             m_list->topLevelItem(0)->setSelected(true);
-        m_list->setCurrentItem(m_list->selectedItems().value(0), 0, QItemSelectionModel::NoUpdate);
+        QTreeWidgetItem *neighbour = m_list->topLevelItem(std::min(rowBeside, m_list->topLevelItemCount() - 1));
+        m_list->setCurrentItem(m_list->selectedItems().value(0, neighbour), 0, QItemSelectionModel::NoUpdate);
     }
     m_groups = m_database.getGroups();
     std::sort(m_groups.begin(), m_groups.end(), [](const QuillonGroup &one, const QuillonGroup &other) {
@@ -154,7 +158,7 @@ void UsersSection::showUser()
     const QuillonUser *user = selectedUser();
     const qsizetype selected = m_list->selectedItems().size();
     m_form->setEnabled(user);
-    m_remove->setEnabled(selected > 0);
+    GuiLib::setButtonEnabled(*m_remove, selected > 0, *m_list);
     if (!m_users.isEmpty())
         setHint({}); // They stay when the last group is removed.
     else

@@ -323,8 +323,12 @@ void EntryList::add()
 void EntryList::move(int by)
 {
     const int row = m_list->currentIndex().row();
-    QTreeWidgetItem *item = m_list->takeTopLevelItem(row);
-    m_list->insertTopLevelItem(row + by, item);
+    QTreeWidgetItem *item = nullptr;
+    {
+        const QSignalBlocker quiet(m_list); // Its neighbour is the current one for a moment.
+        item = m_list->takeTopLevelItem(row);
+        m_list->insertTopLevelItem(row + by, item);
+    }
     m_list->setCurrentItem(item);
     emit changed();
 }
@@ -390,9 +394,9 @@ void EntryList::updateButtons()
 {
     const int row = m_list->currentIndex().row();
     m_hint->setHidden(m_list->topLevelItemCount() > 0);
-    m_remove->setEnabled(row >= 0);
-    m_up->setEnabled(row > 0);
-    m_down->setEnabled(row >= 0 && row < m_list->topLevelItemCount() - 1);
+    setButtonEnabled(*m_remove, row >= 0, *m_list);
+    setButtonEnabled(*m_up, row > 0, *m_list);
+    setButtonEnabled(*m_down, row >= 0 && row < m_list->topLevelItemCount() - 1, *m_list);
 }
 
 } // namespace GuiLib

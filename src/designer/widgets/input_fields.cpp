@@ -12,6 +12,13 @@ void GuiLib::markRefused(QWidget &input, bool isRefused)
     input.setPalette(colours);
 }
 
+void GuiLib::setButtonEnabled(QWidget &button, bool isEnabled, QWidget &list)
+{
+    if (!isEnabled && button.hasFocus())
+        list.setFocus();
+    button.setEnabled(isEnabled);
+}
+
 void GuiLib::showRefusal(QWidget &input, QLabel &label, const QString &reason)
 {
     markRefused(input, !reason.isEmpty());

@@ -12,6 +12,10 @@ void markRefused(QWidget &input, bool isRefused);
 // Does so and says in the label beside the input why. Without a reason the input is accepted.
 void showRefusal(QWidget &input, QLabel &label, const QString &reason);
 
+// Switches a button that changes a list on or off. When it goes off under the user's key, the keyboard goes back to the list. Qt
+// would give it to the next field, and the same key pressed once more would change that.
+void setButtonEnabled(QWidget &button, bool isEnabled, QWidget &list);
+
 // Calls `then` when the user leaves the field or presses Return. A field that has the focus also signals that while its parents
 // are destroyed; the owner is only a QWidget by then, and hears nothing.
 template<class Owner, class Then>

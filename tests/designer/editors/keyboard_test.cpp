@@ -180,6 +180,31 @@ TEST(Keyboard, WorksEveryEditor)
     }
 }
 
+// The last useful press switches the button off, and the next one goes to whatever has the keyboard then.
+TEST(Keyboard, OnePressTooManyOnAListsButtonChangesNothingElse)
+{
+    const auto pressTwice = [](QAbstractButton &button) {
+        button.setFocus();
+        pressKey(Qt::Key_Space);
+        pressKey(Qt::Key_Space);
+    };
+    Editing fields("metadatafieldsedit", exampleValue(u"metadatafieldsedit"_s));
+    activate(*fields);
+    const QList<QPushButton *> buttons = (*fields).findChildren<QPushButton *>();
+    const auto down = std::ranges::find(buttons, u"Move Down"_s, &QPushButton::toolTip);
+    ASSERT_NE(down, buttons.end());
+    pressTwice(**down);
+    EXPECT_EQ(shown<QLineEdit>(*fields, "Label").text(), "Order number");
+
+    Editing types("types");
+    activate(*types);
+    for (const QString &type : {u"PDF"_s, u"JPEG"_s}) {
+        clickRow(*types, "offered", type);
+        pressTwice(button(*types, u"Add >"_s));
+    }
+    EXPECT_EQ(shown<QListWidget>(*types, "chosen").count(), 2);
+}
+
 TEST(Keyboard, ReachesTheArgumentsOfEachRowOfACondition)
 {
     Editing editing("conditionwithvar", exampleValue(u"conditionwithvar"_s));

@@ -151,6 +151,30 @@ TEST(UsersPane, SelectsNobodyElseWhenAnotherDesignerChangesUsers)
     EXPECT_EQ(selected(), QStringList()) << "'Remove' asks no question for a single user";
 }
 
+TEST(UsersPane, TheArrowKeysGoOnWhereAUserHasGone)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    ZECore::ClientUserDBManager database;
+    ASSERT_TRUE(database.openDatabase(server.answer(u"GetUserDatabase"_s)));
+    for (const QString &name : {u"xaver"_s, u"yuri"_s, u"zoe"_s})
+        ASSERT_TRUE(database.createUser(name, database.getGroups().first()));
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"usersViewAction"_s);
+    const QWidget &pane = designer.window().usersPane();
+    auto *users = pane.findChild<QTreeWidget *>(u"users"_s);
+    const auto row = [users](const QString &name) { return users->findItems(name, Qt::MatchExactly).value(0); };
+    ASSERT_TRUE(waitFor([&] { return pane.isEnabled() && row(u"yuri"_s); }));
+    users->setCurrentItem(row(u"yuri"_s));
+    QPushButton &remove = *users->parentWidget()->findChild<QPushButton *>(u"removeUser"_s);
+    remove.setFocus();
+    QTest::keyClick(&remove, Qt::Key_Space);
+    ASSERT_FALSE(row(u"yuri"_s));
+    ASSERT_EQ(QApplication::focusWidget(), users);
+    QTest::keyClick(users, Qt::Key_Down);
+    EXPECT_TRUE(row(u"zoe"_s)->isSelected());
+}
+
 TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
 {
     const StandIn server{exampleFlows()};
