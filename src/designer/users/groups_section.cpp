@@ -103,7 +103,7 @@ void GroupsSection::showGroup()
     GuiLib::setButtonEnabled(*m_remove, group, *m_list);
     setHint(group ? QString() : tr("Add a group with \"New group\". Its users see what you tick here."));
     m_title->setText(group ? group->getGroupName() : tr("[No Groups Defined]"));
-    m_name->setText(group ? group->getGroupName() : QString());
+    GuiLib::showText(*m_name, group ? group->getGroupName() : QString());
     showRights();
 }
 

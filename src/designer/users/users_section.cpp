@@ -169,9 +169,9 @@ void UsersSection::showUser()
         m_title->setText(tr("[No Users Defined]"));
     else
         m_title->setText(user ? user->userName : QString());
-    m_name->setText(user ? user->userName : QString());
-    m_fullName->setText(user ? user->fullName : QString());
-    m_email->setText(user ? QString(user->email).replace(u'|', u"; "_s) : QString());
+    GuiLib::showText(*m_name, user ? user->userName : QString());
+    GuiLib::showText(*m_fullName, user ? user->fullName : QString());
+    GuiLib::showText(*m_email, user ? QString(user->email).replace(u'|', u"; "_s) : QString());
     m_role->setCurrentIndex(user ? int(user->role) : -1);
     const std::optional<QuillonGroup> group = user ? user->getGroup() : std::nullopt;
     m_group->setCurrentIndex(group ? int(m_groups.indexOf(*group)) : -1);

@@ -4,6 +4,13 @@
 
 #include <QLabel>
 
+void GuiLib::showText(QLineEdit &field, const QString &text)
+{
+    field.setText(text);
+    if (!field.hasFocus())
+        field.home(false);
+}
+
 void GuiLib::markRefused(QWidget &input, bool isRefused)
 {
     QPalette colours;

@@ -6,6 +6,9 @@ class QLabel;
 
 namespace GuiLib {
 
+// Shows a text from its beginning on, however long it is. Where somebody is in the field, the cursor stays behind the text.
+void showText(QLineEdit &field, const QString &text);
+
 // Gives an input the ground colour of a refused value, or takes it away again.
 void markRefused(QWidget &input, bool isRefused);
 
