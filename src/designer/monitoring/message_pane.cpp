@@ -9,12 +9,14 @@
 #include "designer/widgets/exported_file.h"
 #include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QHBoxLayout>
@@ -118,7 +120,7 @@ void MessagePane::showState()
     m_status->setText(m_messages->statusText(m_rows->rowCount()));
     m_button->setText(offer.text);
     m_button->setToolTip(offer.hint);
-    m_button->setEnabled(offer.isEnabled);
+    setButtonEnabled(*m_button, offer.isEnabled, *m_table);
     m_searchAll->setToolTip(offer.hint);
     showNotice();
 }
@@ -128,6 +130,8 @@ void MessagePane::showNotice()
     using State = MessageModel::State;
     const State state = m_messages->state();
     const bool isEmpty = m_rows->rowCount() == 0;
+    const auto hasKeyboard = [this] { return m_table->notice().isAncestorOf(QApplication::focusWidget()); };
+    const bool hadKeyboard = hasKeyboard();
     m_table->notice().setBusy(state == State::Loading && m_messages->error().isEmpty());
     if (state == State::Loading)
         m_table->showNotice(m_messages->error().isEmpty() ? QString() : tr("The log messages cannot be read."));
@@ -140,6 +144,9 @@ void MessagePane::showNotice()
     else
         m_table->showNotice(tr("No message shown matches."), m_searchAll);
     m_table->notice().setVisible(isEmpty);
+    // Its button has gone, and Qt has given the keyboard to the next pane.
+    if (hadKeyboard && !hasKeyboard())
+        m_table->setFocus();
 }
 
 void MessagePane::openMenu(QMenu *menu, QPoint place)

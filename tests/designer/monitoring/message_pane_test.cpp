@@ -25,6 +25,7 @@
 #include <QScrollBar>
 #include <QTableView>
 #include <QTest>
+#include <QToolButton>
 
 using namespace Qt::StringLiterals;
 using GuiLib::MessagePane;
@@ -68,6 +69,7 @@ public:
 
     QComboBox *field(int column) { return m_pane->findChild<QComboBox *>(u"filter%1"_s.arg(column)); }
     QPushButton *button() { return m_pane->findChild<QPushButton *>(u"searchAll"_s); }
+    QToolButton *noticeButton() { return m_pane->findChild<QToolButton *>(u"emptyButton"_s); }
     QTableView *table() { return m_pane->findChild<QTableView *>(u"messages"_s); }
     QString status() { return m_pane->findChild<QLabel *>(u"status"_s)->text(); }
     QString notice() { return m_pane->findChild<QLabel *>(u"emptyText"_s)->text(); }
@@ -199,6 +201,19 @@ TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
     ASSERT_TRUE(waitFor([&] { return pane.button()->isEnabled(); }));
     pane.press();
     EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
+}
+
+TEST(MessagePane, KeepsTheKeyboardWhenTheButtonInItGoes)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(3, u"Hay"_s));
+    ShownMessages pane(log.path());
+    pane.type(messageColumn, u"pin"_s);
+    ASSERT_TRUE(waitFor([&] { return pane.notice() == u"No message matches."_s; }));
+    pane.noticeButton()->setFocus();
+    QTest::keyClick(pane.noticeButton(), Qt::Key_Space);
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 3; }));
+    EXPECT_TRUE(pane.table()->hasFocus());
 }
 
 TEST(MessagePane, TheResultsOfASearchGoOnWithoutAGap)
