@@ -31,7 +31,7 @@ QPalette paletteFor(bool dark)
     palette.setColor(QPalette::Button, dark ? QColor(55, 57, 62) : QColor(255, 255, 255));
     palette.setColor(QPalette::Highlight, accent);
     palette.setColor(QPalette::HighlightedText, Qt::white);
-    palette.setColor(QPalette::Link, accent);
+    palette.setColor(QPalette::Link, dark ? QColor(150, 165, 255) : accent);
     palette.setColor(QPalette::PlaceholderText, dark ? QColor(146, 148, 158) : QColor(108, 111, 121));
     palette.setColor(QPalette::ToolTipBase, dark ? QColor(62, 64, 70) : QColor(48, 50, 58));
     palette.setColor(QPalette::ToolTipText, QColor(245, 246, 248));
