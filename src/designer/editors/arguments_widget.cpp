@@ -2,6 +2,7 @@
 
 #include "designer/editors/variable_catalogue.h"
 #include "designer/widgets/entered_text.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -137,7 +138,7 @@ void ArgumentsWidget::addNamedArguments(const VariableDefinition &definition)
         auto *build = new QPushButton(tr("Build location path"));
         build->setObjectName(u"buildLocationPath"_s);
         build->setToolTip(tr("Invoke build location path dialog"));
-        build->setAutoDefault(false);
+        pressOnReturn(*build);
         m_grid->addWidget(build, row, gridColumns - 1);
         connect(build, &QPushButton::clicked, this, &ArgumentsWidget::locationPathWanted);
     }

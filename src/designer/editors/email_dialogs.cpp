@@ -3,6 +3,7 @@
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
 #include "designer/widgets/entered_text.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -117,7 +118,7 @@ EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
         return;
     auto *variables = new QPushButton(tr("Define variables"));
     variables->setObjectName(u"variables"_s);
-    variables->setAutoDefault(false);
+    pressOnReturn(*variables);
     content()->addWidget(variables, 0, Qt::AlignLeft);
     connect(variables, &QPushButton::clicked, this, [this] { insertVariables(m_body); });
 }

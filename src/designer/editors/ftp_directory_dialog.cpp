@@ -6,6 +6,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/name_order.h"
 #include "designer/widgets/sorted_row.h"
@@ -23,7 +24,6 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QShortcut>
 #include <QSplitter>
 #include <QTreeWidget>
 
@@ -69,13 +69,6 @@ public:
 
     bool operator<(const QListWidgetItem &other) const override { return nameOrder().compare(text(), other.text()) < 0; }
 };
-
-// As a shortcut, Return does so without pressing OK as well.
-void onReturn(QWidget *widget, const std::function<void()> &act)
-{
-    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
-        new QShortcut(QKeySequence(key), widget, widget, act, Qt::WidgetShortcut);
-}
 
 class FTPAnonymousDialog : public DialogFrame
 {
@@ -170,7 +163,7 @@ QLayout *FTPDirectoryDialog::makeLoginForm()
         grid->addWidget(label, 0, column);
         grid->addWidget(line, 1, column++);
         connect(line, &QLineEdit::textChanged, this, &FTPDirectoryDialog::checkFields);
-        onReturn(line, [this] { m_connect->click(); });
+        onReturn(*line, [this] { m_connect->click(); });
     }
     grid->addWidget(m_passive, 1, column);
     auto *anonymous = new QPushButton(tr("Anonymous"));
@@ -178,7 +171,7 @@ QLayout *FTPDirectoryDialog::makeLoginForm()
     row->setContentsMargins(0, space(), 0, space(2));
     row->setSpacing(space());
     for (QPushButton *button : {m_connect, anonymous}) {
-        button->setAutoDefault(false);
+        pressOnReturn(*button);
         row->addWidget(button);
     }
     row->addStretch();
@@ -212,7 +205,7 @@ QWidget *FTPDirectoryDialog::makeLists()
             enterAndChoose(pathTo(row->data(Qt::UserRole).toString()));
     };
     connect(m_folders, &QListWidget::itemDoubleClicked, this, enterCurrent);
-    onReturn(m_folders, enterCurrent);
+    onReturn(*m_folders, enterCurrent);
     auto *splitter = new QSplitter;
     splitter->setChildrenCollapsible(false);
     splitter->addWidget(m_folders);

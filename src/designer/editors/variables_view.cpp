@@ -4,6 +4,7 @@
 #include "designer/editors/location_path_dialog.h"
 #include "designer/editors/variable_catalogue.h"
 #include "designer/widgets/choice_list.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -108,7 +109,7 @@ QLayout *VariablesView::makeDetails()
     scroll->setWidgetResizable(true);
     scroll->setWidget(m_arguments);
     m_insert->setObjectName(u"insert"_s);
-    m_insert->setAutoDefault(false);
+    pressOnReturn(*m_insert);
     setUpdating(false);
     auto *foot = new QHBoxLayout;
     foot->addWidget(m_sample, 1);

@@ -4,6 +4,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
 
@@ -226,8 +227,7 @@ DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *par
     lastRow->addWidget(m_buttons);
     layout->addLayout(lastRow);
     m_buttons->button(QDialogButtonBox::Ok)->setDefault(true);
-    // Cancel must never look like the default button.
-    m_buttons->button(QDialogButtonBox::Cancel)->setAutoDefault(false);
+    pressOnReturn(*m_buttons->button(QDialogButtonBox::Cancel));
     connect(m_buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(m_buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 }

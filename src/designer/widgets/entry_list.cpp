@@ -245,7 +245,7 @@ QWidget *EntryList::makeInput(const EntryField &field)
     }
     case EntryField::Button: {
         auto *button = new QPushButton(field.label);
-        button->setAutoDefault(false);
+        pressOnReturn(*button);
         button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
         connect(button, &QPushButton::clicked, this, [this, key] { emit pressed(key); });
         return button;

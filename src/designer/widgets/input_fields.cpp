@@ -3,6 +3,8 @@
 #include "designer/widgets/tones.h"
 
 #include <QLabel>
+#include <QPushButton>
+#include <QShortcut>
 
 void GuiLib::showText(QLineEdit &field, const QString &text)
 {
@@ -33,4 +35,16 @@ void GuiLib::showRefusal(QWidget &input, QLabel &label, const QString &reason)
     colours.setColor(QPalette::WindowText, tone(Tone::Problem));
     label.setPalette(colours);
     label.setText(reason);
+}
+
+void GuiLib::onReturn(QWidget &widget, const std::function<void()> &act)
+{
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
+        new QShortcut(QKeySequence(key), &widget, &widget, act, Qt::WidgetShortcut);
+}
+
+void GuiLib::pressOnReturn(QPushButton &button)
+{
+    button.setAutoDefault(false);
+    onReturn(button, [&button] { button.click(); });
 }

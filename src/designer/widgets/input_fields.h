@@ -2,7 +2,10 @@
 
 #include <QLineEdit>
 
+#include <functional>
+
 class QLabel;
+class QPushButton;
 
 namespace GuiLib {
 
@@ -18,6 +21,12 @@ void showRefusal(QWidget &input, QLabel &label, const QString &reason);
 // Switches a button that changes a list on or off. When it goes off under the user's key, the keyboard goes back to the list. Qt
 // would give it to the next field, and the same key pressed once more would change that.
 void setButtonEnabled(QWidget &button, bool isEnabled, QWidget &list);
+
+// Does so when Return is pressed in the widget. The key then doesn't press the dialog's default button as well.
+void onReturn(QWidget &widget, const std::function<void()> &act);
+
+// Lets Return press the button that has the keyboard, though it never looks like the default one.
+void pressOnReturn(QPushButton &button);
 
 // Calls `then` when the user leaves the field or presses Return. A field that has the focus also signals that while its parents
 // are destroyed; the owner is only a QWidget by then, and hears nothing.

@@ -1,6 +1,7 @@
 #include "designer/wizard/flow_wizard.h"
 
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
@@ -36,8 +37,8 @@ FlowWizard::FlowWizard(QWidget *parent)
         connect(page, &WizardPage::changed, this, &FlowWizard::updateButtons);
     }
     auto *cancel = new QPushButton(tr("Cancel"));
-    cancel->setAutoDefault(false);
-    m_previous->setAutoDefault(false);
+    GuiLib::pressOnReturn(*cancel);
+    GuiLib::pressOnReturn(*m_previous);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     connect(m_previous, &QPushButton::clicked, this, [this] { showPage(int(m_pages.indexOf(current())) - 1); });
     connect(m_next, &QPushButton::clicked, this, &FlowWizard::next);

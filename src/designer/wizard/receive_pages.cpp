@@ -7,6 +7,7 @@
 #include "designer/properties/property_values.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/background.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
@@ -54,7 +55,7 @@ ReceivePage::ReceivePage(const QString &heading, const QString &explanation, con
     m_outcome->setTextFormat(Qt::PlainText);
     m_outcome->setWordWrap(true);
     m_outcome->setObjectName(u"outcome"_s);
-    m_test->setAutoDefault(false);
+    GuiLib::pressOnReturn(*m_test);
     m_test->setEnabled(false);
     auto *row = new QHBoxLayout;
     row->addWidget(m_outcome, 1);

@@ -180,6 +180,21 @@ TEST(Keyboard, WorksEveryEditor)
     }
 }
 
+TEST(Keyboard, ReturnOnCancelChangesNothing)
+{
+    for (const GuiLib::EditorRequest &request : exampleRequests()) {
+        SCOPED_TRACE(qPrintable(request.editorId));
+        Editing editing(request);
+        ASSERT_TRUE(waitFor([&] { return canPressOk(*editing); }));
+        activate(*editing);
+        bool isAccepted = false;
+        QObject::connect(&*editing, &QDialog::accepted, [&isAccepted] { isAccepted = true; });
+        button(*editing, u"Cancel"_s).setFocus();
+        pressKey(Qt::Key_Return);
+        EXPECT_FALSE(isAccepted || QApplication::activeModalWidget());
+    }
+}
+
 // The last useful press switches the button off, and the next one goes to whatever has the keyboard then.
 TEST(Keyboard, OnePressTooManyOnAListsButtonChangesNothingElse)
 {
