@@ -20,6 +20,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollArea>
 #include <QStandardPaths>
 #include <QTimer>
 #include <QTreeView>
@@ -269,15 +270,34 @@ void DialogFrame::setNotice(const QString &notice)
     m_noticeIcon->setHidden(notice.isEmpty());
 }
 
-// With large letters, the content may need more than the usual width. What is higher than the screen is squeezed, so that the
-// buttons stay in sight.
+// With large letters, the content may need more than the usual width.
 void DialogFrame::growTo(int least)
 {
     const QSize leastSize = layout()->totalMinimumSize();
     const QSize room = roomOnScreen(*this);
-    if (leastSize.height() > room.height())
-        setMinimumHeight(room.height());
+    const bool isScrolled = m_content->parentWidget() != this;
+    if (!isScrolled && leastSize != leastSize.boundedTo(room))
+        letContentScroll();
     resize(QSize(std::max(width(), leastSize.width()), std::max(height(), least)).boundedTo(room));
+}
+
+// The screen is too small for the content, and the buttons have to stay in sight.
+void DialogFrame::letContentScroll()
+{
+    const QPointer<QWidget> inHand = focusWidget();
+    auto *column = static_cast<QVBoxLayout *>(layout());
+    const int place = column->indexOf(m_content);
+    column->takeAt(place);
+    auto *rows = new QWidget;
+    rows->setLayout(m_content);
+    m_content->setContentsMargins({});
+    QScrollArea *area = scrollAreaFor(rows);
+    column->insertWidget(place, area, 1);
+    column->activate(); // The dialog may be smaller now.
+    if (!inHand)
+        return;
+    inHand->setFocus();
+    QTimer::singleShot(0, inHand, [area, inHand] { area->ensureWidgetVisible(inHand); });
 }
 
 void DialogFrame::rememberAs(const QString &settingsKey)

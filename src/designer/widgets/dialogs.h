@@ -59,6 +59,7 @@ protected:
 
 private:
     void growTo(int least);
+    void letContentScroll();
 
     QVBoxLayout *m_content;
     QLabel *m_error;

@@ -3,6 +3,7 @@
 #include "designer/widgets/tones.h"
 
 #include <QScreen>
+#include <QScrollArea>
 #include <QWidget>
 
 namespace GuiLib {
@@ -16,6 +17,16 @@ constexpr int titleBarSteps = 8;
 QSize roomOnScreen(const QWidget &window)
 {
     return window.screen()->availableSize() - QSize(0, space(titleBarSteps));
+}
+
+QScrollArea *scrollAreaFor(QWidget *content)
+{
+    auto *area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setWidgetResizable(true);
+    area->setWidget(content);
+    return area;
 }
 
 } // namespace GuiLib

@@ -63,7 +63,12 @@ FlowWizard::FlowWizard(QWidget *parent)
     layout->setSpacing(space(4));
     layout->addWidget(m_stack, 1);
     layout->addLayout(buttons);
-    resize(QSize(space(205), space(145)).boundedTo(GuiLib::roomOnScreen(*this)));
+    const QSize room = GuiLib::roomOnScreen(*this);
+    if (const QSize least = layout->totalMinimumSize(); least != least.boundedTo(room)) {
+        layout->removeWidget(m_stack);
+        layout->insertWidget(0, GuiLib::scrollAreaFor(m_stack), 1);
+    }
+    resize(QSize(space(205), space(145)).boundedTo(room));
     chooseStart();
     m_start->setFocus();
 }

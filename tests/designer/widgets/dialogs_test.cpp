@@ -69,10 +69,15 @@ TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
     dialog.resize(dialog.screen()->size() * 2);
     auto *field = new QPlainTextEdit;
     field->setMinimumHeight(dialog.height());
+    auto *otherField = new QLineEdit;
     dialog.content()->addWidget(field);
+    dialog.content()->addWidget(otherField);
+    otherField->setFocus();
     dialog.show();
     EXPECT_EQ(dialog.size(), dialog.size().boundedTo(dialog.screen()->availableSize()));
     EXPECT_TRUE(dialog.rect().contains(dialog.buttons()->geometry()));
+    EXPECT_FALSE(field->geometry().intersects(otherField->geometry())) << "they scroll, and don't cover each other";
+    EXPECT_EQ(dialog.focusWidget(), otherField);
 }
 
 TEST(DialogFrame, IsAsWideAsItsContentNeeds)
