@@ -72,6 +72,9 @@ protected:
         QStyledItemDelegate::initStyleOption(option, index);
         if (option->features & QStyleOptionViewItem::WrapText)
             option->text = breakable(option->text);
+        // Jobs of one customer often differ only at the end.
+        if (index.column() == int(LogColumn::Job))
+            option->textElideMode = Qt::ElideMiddle;
     }
 };
 
