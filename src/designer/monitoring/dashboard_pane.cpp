@@ -276,6 +276,19 @@ void DashboardPane::resizeEvent(QResizeEvent *event)
         scheduleDelayedItemsLayout();
 }
 
+// The arrow keys go on beside a problem that goes. At the top they would come to the heading, with which all jobs are retried.
+void DashboardPane::rowsAboutToBeRemoved(const QModelIndex &parent, int first, int last)
+{
+    const bool hadCurrent = currentIndex().isValid();
+    SteadyTree::rowsAboutToBeRemoved(parent, first, last);
+    if (!hadCurrent || currentIndex().isValid())
+        return;
+    const QModelIndex above = first > 0 ? model()->index(first - 1, 0, parent) : parent;
+    setAutoScroll(false);
+    selectionModel()->setCurrentIndex(above, QItemSelectionModel::NoUpdate);
+    setAutoScroll(true);
+}
+
 void DashboardPane::showEvent(QShowEvent *event)
 {
     SteadyTree::showEvent(event);

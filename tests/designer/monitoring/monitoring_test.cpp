@@ -160,6 +160,8 @@ TEST(Dashboard, ASecondClickOnRetryTakesNoOtherJob)
     EXPECT_FALSE(pane.canRetrySelection());
     pane.retryCurrentSelection();
     EXPECT_EQ(jobs->childCount(), 2);
+    QTest::keyClick(&pane, Qt::Key_Down);
+    EXPECT_EQ(pane.selectedItems(), QList{jobs->child(1)}) << "the heading stands for all jobs";
 }
 
 TEST(Dashboard, ARetryOnTheCanvasReachesTheElementsJobsBesideItsTimer)
