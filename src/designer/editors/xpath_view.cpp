@@ -4,6 +4,7 @@
 #include "designer/editors/dataset_model.h"
 #include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 
 #include <QCheckBox>
@@ -288,9 +289,9 @@ void XPathView::showPosition()
     const QString position = u"%1/%2"_s.arg(row - m_siblings.first + 1).arg(m_siblings.last - m_siblings.first + 1);
     m_position->setText(m_current.isValid() ? position : QString());
     for (QToolButton *button : std::as_const(m_backButtons))
-        button->setEnabled(row > m_siblings.first);
+        setButtonEnabled(*button, row > m_siblings.first, *m_edit);
     for (QToolButton *button : std::as_const(m_forwardButtons))
-        button->setEnabled(row < m_siblings.last);
+        setButtonEnabled(*button, row < m_siblings.last, *m_edit);
 }
 
 } // namespace GuiLib

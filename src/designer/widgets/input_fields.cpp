@@ -21,10 +21,10 @@ void GuiLib::markRefused(QWidget &input, bool isRefused)
     input.setPalette(colours);
 }
 
-void GuiLib::setButtonEnabled(QWidget &button, bool isEnabled, QWidget &list)
+void GuiLib::setButtonEnabled(QWidget &button, bool isEnabled, QWidget &view)
 {
     if (!isEnabled && button.hasFocus())
-        list.setFocus();
+        view.setFocus();
     button.setEnabled(isEnabled);
 }
 

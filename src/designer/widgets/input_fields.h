@@ -18,9 +18,9 @@ void markRefused(QWidget &input, bool isRefused);
 // Does so and says in the label beside the input why. Without a reason the input is accepted.
 void showRefusal(QWidget &input, QLabel &label, const QString &reason);
 
-// Switches a button that changes a list on or off. When it goes off under the user's key, the keyboard goes back to the list. Qt
-// would give it to the next field, and the same key pressed once more would change that.
-void setButtonEnabled(QWidget &button, bool isEnabled, QWidget &list);
+// Switches a button on or off that works on a view, such as a list. When it goes off under the user's key, the keyboard goes to
+// the view. Qt would give it to the next field, and the same key pressed once more would change that.
+void setButtonEnabled(QWidget &button, bool isEnabled, QWidget &view);
 
 // Does so when Return is pressed in the widget. The key then doesn't press the dialog's default button as well.
 void onReturn(QWidget &widget, const std::function<void()> &act);
