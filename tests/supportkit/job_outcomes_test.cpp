@@ -423,6 +423,27 @@ TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
     EXPECT_FALSE(FileManager::instance().isClaimed(first.getJobId()));
 }
 
+// Remote users see the records of their jobs, with the names of the files.
+TEST_F(JobOutcomes, WhatIsLoggedOfAWaitingJobNamesThatOne)
+{
+    LogManager &logs = LogManager::instance();
+    ASSERT_EQ(logs.setDatabaseFiles(path("temp")), LogManager::Opened::Ok);
+    for (const char *failure : {"fail", "failAndRetry", "failProcess"}) {
+        const IJT held = enter("theirs.txt", "H");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript("job.sendToSingle(job.getPath()); s.getJobs().at(0)." + QString(failure) + "('" + failure + "')"),
+            enter("ours.txt", "A"));
+        EXPECT_EQ(result, JobResult::Finalize) << failure;
+        manager->held.clear();
+        QList<LogRecord> records = logs.getLogRecords({}, allRecords);
+        records.removeIf([&](const LogRecord &record) { return record.operation != failure; });
+        ASSERT_EQ(records.size(), 1) << failure;
+        EXPECT_EQ(records.first().ticket, held.getJobId()) << failure;
+        EXPECT_EQ(records.first().file, fileNameOf(held.getActiveFileName())) << failure;
+    }
+    logs.closeDatabase();
+}
+
 // Whoever follows a job goes by its id.
 TEST_F(JobOutcomes, JobsThatAreSentTogetherKeepTheirIds)
 {

@@ -425,8 +425,10 @@ struct CallEnd
     {
         if (m_environment.endsWithServer())
             return JobResult::Suspend;
+        // The log of the call would name the job that has arrived.
+        job.reason.ticket = job.ticket->getJobId();
+        job.reason.file = ZECore::fileNameOf(job.file());
         if (job.outcome == Outcome::Fail) {
-            job.reason.ticket = job.ticket->getJobId();
             // The dashboard shows the decisive one for the job that has arrived. Others have their own reasons.
             m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
             return JobResult::Discard;
