@@ -135,15 +135,24 @@ bool startsWithoutCase(QByteArrayView line, QByteArrayView start)
 }
 
 // Some programs break a long header so that a line of blanks stands within it. Its rest then follows, such as " boundary=x", or,
-// before the next blank line, a header that only mails have. "Name: Bea" may be what a web form or a text file begins with.
-bool goesOnWithHeaders(const QByteArray &mail, qsizetype start)
+// before the next empty line, a header that only mails have. "Name: Bea" may be what a web form or a text file begins with.
+// Returns a place up to which the headers go on, or 0 when they end here.
+qsizetype findHeaderBelow(const QByteArray &mail, qsizetype start)
 {
-    static const QRegularExpression header(u"\\A[ \\t]+[a-z\\d*]+=|^(?:content|message|mime|x)-[a-z-]+:"_s,
-                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
-    qsizetype end = start;
-    for (QByteArrayView line = lineAt(mail, end); !line.trimmed().isEmpty() && !line.startsWith("--"); line = lineAt(mail, end))
-        end += line.size();
-    return header.match(QString::fromLatin1(QByteArrayView(mail).sliced(start, end - start))).hasMatch();
+    constexpr qsizetype mostHeaders = 100'000;
+    constexpr qsizetype longestBeginning = 100;
+    static const QRegularExpression restOfHeader(u"^[ \\t]+[a-z\\d*]+="_s, QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression header(u"^(?:content|message|mime|x)-[a-z-]+:"_s, QRegularExpression::CaseInsensitiveOption);
+    for (qsizetype place = start; place < std::min(start + mostHeaders, mail.size());) {
+        const QByteArrayView line = lineAt(mail, place);
+        if (line == "\n" || line == "\r\n" || line.startsWith("--"))
+            return 0;
+        const QString beginning = QString::fromLatin1(line.first(std::min(line.size(), longestBeginning)));
+        if (header.match(beginning).hasMatch() || (place == start && restOfHeader.match(beginning).hasMatch()))
+            return place + line.size();
+        place += line.size();
+    }
+    return 0;
 }
 
 // Some web forms end the headers with a line of blanks, and others leave out the empty line in front of base64. The library then
@@ -154,12 +163,16 @@ QByteArray withEmptyLinesBelowHeaders(const QByteArray &mail)
     enum { Headers, HeadersOfBase64, Content } place = Headers;
     QByteArray result;
     result.reserve(mail.size());
+    qsizetype endOfKnownHeaders = 0; // Otherwise each of thousands of lines of blanks would look for the same header.
     for (qsizetype start = 0; start < mail.size();) {
         const QByteArrayView line = lineAt(mail, start);
         start += line.size();
         const QByteArrayView next = lineAt(mail, start);
         const bool isEmpty = line == "\n" || line == "\r\n";
-        const bool isBlank = place != Content && !isEmpty && line.trimmed().isEmpty() && !goesOnWithHeaders(mail, start);
+        const bool mayEndHeaders = place != Content && !isEmpty && line.trimmed().isEmpty() && endOfKnownHeaders <= start;
+        if (mayEndHeaders)
+            endOfKnownHeaders = findHeaderBelow(mail, start);
+        const bool isBlank = mayEndHeaders && endOfKnownHeaders == 0;
         const bool isContent = place == HeadersOfBase64 && base64.match(QString::fromLatin1(line)).hasMatch();
         if (isBlank || isContent)
             result += "\r\n";

@@ -247,7 +247,7 @@ TEST_F(MailReader, FilesComeWhole)
     EXPECT_EQ(contentOf(joined->files[0].path), QByteArray(60, 'x')) << "nothing parts it from the headers";
 
     const QByteArray text = "--\n \nend";
-    const auto folded = read("Subject: Job\nno header\nTo: a@x.example,\n \nImportance: High\n" +
+    const auto folded = read("Subject: Job\nno header\nTo: a@x.example,\n \nCc: b@x.example,\n \nImportance: High\n" +
                              part("application/postscript;\n \n name=a.ps", text));
     ASSERT_TRUE(folded && folded->files.size() == 1) << m_problem.text;
     EXPECT_EQ(contentOf(folded->files[0].path), text) << "a line of blanks ends neither all headers nor a text";
