@@ -40,9 +40,6 @@ constexpr size_t readBlockSize = 1 << 20;
 // lacks.
 constexpr int unknownFormat = EILSEQ;
 
-// The largest dictionary that packers make unless they are told to.
-constexpr la_int64_t usualDictionary = 64 << 20;
-
 // The index at the end of a ZIP archive lists all entries. One that is cut off has none.
 enum class ArchiveFormat { Zip, ZipIndex, ZipWithoutIndex, Rar };
 
@@ -181,10 +178,6 @@ private:
                 return failToRead();
             if (m_limits.bytes < 0)
                 return false;
-            // What goes beyond that might take gigabytes here.
-            m_lacksMethod = offset > usualDictionary && remembersAsItLikes();
-            if (m_lacksMethod)
-                return false;
             if (!m_room.take(qint64(size)))
                 return failToWrite(ENOSPC);
             if (!file.seek(offset) || file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
@@ -199,13 +192,6 @@ private:
     bool hasCutSizes() const
     {
         return m_checksums && (archive_format(m_reader) & ARCHIVE_FORMAT_BASE_MASK) == ARCHIVE_FORMAT_ZIP;
-    }
-
-    // By these methods the archive chooses how much of an entry stays in memory while it is unpacked.
-    bool remembersAsItLikes() const
-    {
-        const QByteArrayView format = archive_format_name(m_reader);
-        return format.endsWith("(lzma)") || format.endsWith("(xz)");
     }
 
     bool failToRead()

@@ -14,7 +14,6 @@
 
 #include <cstdio>
 #include <filesystem>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <thread>
 
@@ -138,30 +137,6 @@ TEST(ZipHelper, LargeFilesPackedByWindowsComeOut)
     ASSERT_TRUE(cut.resize(cut.size() - 30));
     QDir().mkpath(dir.filePath("cut"));
     EXPECT_FALSE(ZipHelper::extractFiles(cut.fileName(), dir.filePath("cut")));
-}
-
-TEST(ZipHelper, AnArchiveDoesNotFillTheMemory)
-{
-    QTemporaryDir dir;
-    const QString archive = dir.filePath("a.zip");
-    constexpr qint64 size = 160 << 20;
-    writeFile(dir.filePath("a.tif"), {});
-    ASSERT_TRUE(QFile::resize(dir.filePath("a.tif"), size));
-    ASSERT_EQ(QProcess::execute("7z", {"a", "-bso0", "-tzip", "-mm=LZMA", "-mx=1", archive, dir.filePath("a.tif")}), 0);
-    // The four bytes after the method's settings say how much is remembered.
-    QByteArray packed = contentOf(archive);
-    packed.replace(packed.indexOf("a.tif") + 5 + 5, 4, QByteArray(4, '\xff'));
-    writeFile(archive, packed);
-    const auto mostMemory = [] {
-        rusage usage{};
-        ::getrusage(RUSAGE_SELF, &usage);
-        return qint64(usage.ru_maxrss) << 10;
-    };
-    const qint64 before = mostMemory();
-    QDir().mkpath(dir.filePath("out"));
-    EXPECT_TRUE(ZipHelper::extractFiles(archive, dir.filePath("out")));
-    EXPECT_EQ(QFileInfo(dir.filePath("out/a.tif")).size(), size);
-    EXPECT_LT(mostMemory() - before, 100 << 20);
 }
 
 // Their index states the places of entries behind 4 GB without the upper bits: as if the holes were not there.
