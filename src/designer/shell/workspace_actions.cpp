@@ -105,8 +105,8 @@ void WorkspaceActions::makeActions()
         action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName().replace(u'&', "&&"_L1)));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
         action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
-        // A key that is held down would hold a connection, release it, and so on.
-        action->setAutoRepeat(QLatin1StringView(row.tools) == "Undo"_L1);
+        // A key that is held down would hold a connection, release it, and so on. Undo and zoom go on step by step.
+        action->setAutoRepeat(QLatin1StringView(row.tools) == "Undo"_L1 || name.startsWith(u"zoom"));
         // Outside its menu a command needs the longer text: "Create new flow" for "Create new...".
         if (*row.toolTip)
             action->setIconText(tr(row.toolTip));

@@ -294,16 +294,21 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
 }
 
 // After half a second the system sends the key again and again.
-TEST(Workspace, AKeyThatIsHeldDownHoldsAConnectionOnce)
+TEST(Workspace, AKeyThatIsHeldDownHoldsAConnectionOnceAndZoomsOn)
 {
     Running designer;
     const QString connection = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Filter).first().getId();
     designer.window().canvas().setFocus();
     designer.flow()->select({connection});
     ASSERT_TRUE(waitFor([&] { return designer.isEnabled(u"holdReleaseAction"_s); }));
-    for (const bool isRepeated : {false, true})
-        QTest::simulateEvent(&designer.window().canvas(), true, Qt::Key_R, Qt::ControlModifier, {}, isRepeated);
+    QList<qreal> sizes;
+    for (const bool isRepeated : {false, true}) {
+        for (const Qt::Key key : {Qt::Key_R, Qt::Key_Minus})
+            QTest::simulateEvent(&designer.window().canvas(), true, key, Qt::ControlModifier, {}, isRepeated);
+        sizes << designer.window().canvas().transform().m11();
+    }
     EXPECT_TRUE(designer.flow()->flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s));
+    EXPECT_LT(sizes.last(), sizes.first());
 }
 
 TEST(Workspace, ACommandWhoseObjectIsNoLongerSelectedDoesNothing)
