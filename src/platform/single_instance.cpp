@@ -99,6 +99,17 @@ QByteArray readBytes(QLocalSocket &socket, qint64 count)
     return socket.bytesAvailable() < count ? QByteArray() : socket.read(count);
 }
 
+// What writeOwner() has written.
+QList<QByteArray> wordsIn(QFile &lock)
+{
+    return lock.open(QIODevice::ReadOnly) ? lock.readAll().simplified().split(' ') : QList<QByteArray>();
+}
+
+ProcessRef processIn(const QList<QByteArray> &words)
+{
+    return {words.value(0).toLongLong(), words.value(1).toULongLong()};
+}
+
 // An id is made of names that the customization may choose freely.
 QString pathOf(QString id, const QString &lockFolder, const char *suffix)
 {
@@ -135,8 +146,8 @@ SingleInstance::~SingleInstance()
 ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
 {
     QFile file(pathOf(id, lockFolder, ".lock"));
-    const QList<QByteArray> words = file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QList<QByteArray>();
-    const ProcessRef process{words.value(0).toLongLong(), words.value(1).toULongLong()};
+    const QList<QByteArray> words = wordsIn(file);
+    const ProcessRef process = processIn(words);
     // Start times count from the system's start, so after a restart another program may have the same id and time. Earlier
     // versions wrote nothing here, or the id of that start. A confined service reads another id than the container that it runs
     // in.
@@ -145,6 +156,12 @@ ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
     const QByteArray fileNumber = words.value(3);
     const bool isCopy = !fileNumber.isEmpty() && fileNumber != fileNumberOf(file.handle());
     return !isCopy && SystemProcess::isAlive(process) && (!isKnown || name == nameOf(process.pid)) ? process : ProcessRef();
+}
+
+ProcessRef SingleInstance::lastOwner(const QString &id, const QString &lockFolder)
+{
+    QFile file(pathOf(id, lockFolder, ".lock"));
+    return processIn(wordsIn(file));
 }
 
 bool SingleInstance::isRunning() const

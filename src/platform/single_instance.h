@@ -27,6 +27,9 @@ public:
     // The process that holds the lock; its pid is -1 when there is none.
     [[nodiscard]] static ProcessRef owner(const QString &id, const QString &lockFolder = runtimeFolder());
 
+    // The process that took the lock last. It may have ended, and the system may hide it from us.
+    [[nodiscard]] static ProcessRef lastOwner(const QString &id, const QString &lockFolder = runtimeFolder());
+
     // True when another process holds the lock.
     [[nodiscard]] bool isRunning() const;
 

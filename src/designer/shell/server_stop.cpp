@@ -20,14 +20,22 @@ namespace {
 constexpr int statusPause = 400;
 constexpr int longestSilence = 10000;
 
+// The server holds its lock beside its settings.
+QString lockFolder()
+{
+    return platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
+}
+
+ProcessRef lastServerProcess()
+{
+    return platform::SingleInstance::lastOwner(EnvManager::getServiceName(), lockFolder());
+}
+
 } // namespace
 
-// It is the process that holds the lock beside the server's settings.
 ProcessRef serverProcess()
 {
-    const QString folder =
-        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
-    return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
+    return platform::SingleInstance::owner(EnvManager::getServiceName(), lockFolder());
 }
 
 ServerStop::ServerStop(OstrelConnection &connection, WatchdogConnection &watchdog, ServerOperationDialog &dialog)
@@ -71,7 +79,7 @@ QFuture<bool> ServerStop::stopServer(QString why)
 QFuture<bool> ServerStop::restartServer(QString why)
 {
     const ZECore::Lease hold = m_dialog.hold(why);
-    const ProcessRef before = serverProcess();
+    const ProcessRef before = lastServerProcess();
     const auto watched = co_await m_watchdog.ensureRunning();
     const auto asked = co_await m_watchdog.restartWatchedProcesses();
     if (watched != Reply::Yes || asked != Reply::Yes)
@@ -79,8 +87,8 @@ QFuture<bool> ServerStop::restartServer(QString why)
     m_silence.start();
     for (bool isBack = false; !isBack && !m_dialog.wasCancelled();) {
         co_await GuiLib::pause(statusPause);
-        // This is read before the status, because the old server answers until it exits. The system may hide it from us.
-        const bool isReplaced = before.pid < 0 || serverProcess() != before;
+        // This is read before the status, because the old server answers until it exits.
+        const bool isReplaced = lastServerProcess() != before;
         const auto status = co_await m_connection.getServerStatus();
         heard(status, before);
         isBack = isReplaced && status == XMLValues::SERVERRUNNING;

@@ -1,7 +1,10 @@
 #include "designer/connection/request_collector.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
+#include "designer/shell/server_stop.h"
 #include "designer/stand_in/stand_in.h"
+#include "env/env_manager.h"
+#include "platform/single_instance.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -156,6 +159,23 @@ TEST(Connection, WatchdogAnswersItsOrders)
     EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
     EXPECT_EQ(answerOf(watchdog.restartWatchedProcesses()), true);
     EXPECT_EQ(server.asked(), (QStringList{u"Ping"_s, u"RestartWatchedProcesses"_s}));
+}
+
+// The old one answers until it exits, and the system may hide its process.
+TEST(Connection, ARestartIsDoneWhenAnotherServerAnswers)
+{
+    StandIn server;
+    OstrelConnection connection;
+    WatchdogConnection watchdog;
+    ServerOperationDialog dialog(connection);
+    Pictora::ServerStop stop(connection, watchdog, dialog);
+    const QFuture<bool> restart = stop.restartServer(u"restarting processing"_s);
+    ASSERT_TRUE(waitFor([&] { return server.timesAsked(u"GetServerStatus"_s) > 1; }));
+    EXPECT_FALSE(restart.isFinished());
+    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    const platform::SingleInstance another(ZECore::EnvManager::getServiceName(),
+                                           folder + u'/' + ZECore::EnvManager::storageCompany());
+    EXPECT_EQ(answerOf(restart), true);
 }
 
 TEST(ServerOperation, KeepsClicksFromAllButDialogs)
