@@ -24,10 +24,12 @@ namespace {
 
 // Names and sizes may be encrypted, too: the program is ended when it has written more than it may, or than there is room for.
 // Quiet, it would not ask for the password.
-ArchiveResult runUnpacker(const QString &archive, const QString &folder, const QString &password, const ArchiveLimits &limits,
-                          DiskRoom &room)
+ArchiveResult runUnpacker(const QString &archive, const QString &folder, const QString &password, const QString &codePage,
+                          const ArchiveLimits &limits, DiskRoom &room)
 {
     QStringList arguments{u"-force-skip"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
+    if (!codePage.isEmpty())
+        arguments << u"-encoding"_s << codePage;
     arguments << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
     std::stop_source end;
     qint64 bytesSeen = 0;
@@ -75,14 +77,14 @@ fs::perms rightsOf(const QString &folder)
 
 } // namespace
 
-ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password, const ArchiveLimits &limits,
-                              qint64 listedBytes)
+ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password, const QString &codePage,
+                              const ArchiveLimits &limits, qint64 listedBytes)
 {
     DiskRoom room(folder);
     if (!room.reserve(listedBytes))
         return {.lacksSpace = true};
     return unpackBeside(folder, [&](const QString &fresh) {
-        ArchiveResult result = runUnpacker(archive, fresh, password, limits, room);
+        ArchiveResult result = runUnpacker(archive, fresh, password, codePage, limits, room);
         result.isDone = result.isDone && adoptEntries(fresh, rightsOf(folder), limits) &&
                         !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
         return result;

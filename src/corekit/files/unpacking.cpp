@@ -288,6 +288,18 @@ std::optional<qint64> measureEntries(ArchiveFormat format, const QString &archiv
     return {};
 }
 
+// Empty when all names of a ZIP archive are in UTF-8, which the program recognises. It would take the "Müller" of a PC for
+// Chinese.
+QString codePageOfNames(const QString &archive)
+{
+    const Reader reader = openArchive(ArchiveFormat::ZipIndex, archive, {});
+    archive_entry *entry = nullptr;
+    while (reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN)
+        if (const char *name = archive_entry_pathname(entry); name && !QByteArrayView(name).isValidUtf8())
+            return EncodeEnvironment::runningInJapaneseEnvironment() ? u"Shift_JIS"_s : u"IBM850"_s;
+    return {};
+}
+
 ArchiveResult checkAndUnpack(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
                              ArchiveLimits limits)
 {
@@ -295,7 +307,8 @@ ArchiveResult checkAndUnpack(ArchiveFormat format, const QString &archive, const
     const std::optional<qint64> bytes = measureEntries(format, archive, limits);
     if (!bytes)
         return {};
-    return unpackByProgram(archive, folder, password, limits, *bytes);
+    const QString codePage = format == ArchiveFormat::Rar ? QString() : codePageOfNames(archive);
+    return unpackByProgram(archive, folder, password, codePage, limits, *bytes);
 }
 
 // All of them or none. After a failure errno says why.

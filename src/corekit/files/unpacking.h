@@ -17,9 +17,9 @@ struct RarIndex;
                                                ArchiveLimits);
 
 // For archives that the archive library can't read. The caller has checked their entries as far as they can be listed, and knows
-// how many bytes these need.
+// how many bytes these need. Without a code page, the program finds out itself how the names are written.
 [[nodiscard]] ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password,
-                                            const ArchiveLimits &, qint64 listedBytes);
+                                            const QString &codePage, const ArchiveLimits &, qint64 listedBytes);
 
 // Lets `unpack` fill a hidden new folder, then moves what is there into `folder`: all of it or nothing.
 [[nodiscard]] ArchiveResult unpackBeside(const QString &folder, const std::function<ArchiveResult(const QString &)> &unpack);

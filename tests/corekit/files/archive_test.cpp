@@ -133,6 +133,13 @@ TEST(ZipHelper, LargeFilesPackedByWindowsComeOut)
         EXPECT_TRUE(ZipHelper::extractFiles(archive, out, password));
         EXPECT_EQ(contentOf(out + "/Köln/a.tif"), content);
     }
+    // Windows writes the names in the code page of its console.
+    writeFile(dir.filePath("M_ller.tif"), content);
+    ASSERT_EQ(
+        QProcess::execute("7z", {"a", "-bso0", "-tzip", "-mm=Deflate64", dir.filePath("b.zip"), dir.filePath("M_ller.tif")}), 0);
+    writeFile(dir.filePath("b.zip"), contentOf(dir.filePath("b.zip")).replace("M_ller", "M\x81ller"));
+    EXPECT_TRUE(ZipHelper::extractFiles(dir.filePath("b.zip"), dir.filePath("out")));
+    EXPECT_EQ(contentOf(dir.filePath("out/Müller.tif")), content);
     QFile cut(dir.filePath("a.zip"));
     ASSERT_TRUE(cut.resize(cut.size() - 30));
     QDir().mkpath(dir.filePath("cut"));
