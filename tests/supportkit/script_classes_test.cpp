@@ -99,6 +99,9 @@ TEST_F(ScriptClasses, WorkTogether)
                "folder = job.createPathWithName(\"list\", True)\nFile.write folder & \"/u\" & ChrW(&H308) & \".pdf\", \"\"\n"
                "test = UBound(CreateObject(\"Dir\", folder).entryList(ChrW(&HFC) & \".*\")) + 1",
                "1");
+    // An empty property names no folder, least of all the one in which the server was started.
+    expectBoth("const none = new Dir(''); return none.entryList().length + none.path()",
+               "Set none = CreateObject(\"Dir\", \"\")\ntest = (UBound(none.entryList) + 1) & none.path", "0");
     // The garbage collector frees these files while others are being read.
     expectBoth("const first = path => { const file = new File(path); file.open('r'); return file.readLine(); };\n"
                "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",

@@ -12,7 +12,7 @@
 using namespace Qt::StringLiterals;
 
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
-    : FrameworkObject(std::move(environment)), m_folder(path)
+    : FrameworkObject(std::move(environment)), m_path(path.isEmpty() ? path : QDir(path).absolutePath())
 {
 }
 
@@ -27,16 +27,16 @@ QStringList ScriptDir::entryList(const QString &pattern) const
     // Composed, since a name may come decomposed from another system.
     const auto composed = [](const QString &text) { return text.normalized(QString::NormalizationForm_C); };
     const auto wanted = QRegularExpression::fromWildcard(pattern.isEmpty() ? u"*"_s : composed(pattern), Qt::CaseInsensitive);
-    const auto present = ZECore::allNamesIn(m_folder.path(), ZECore::Names::OfVisible);
+    const auto present = ZECore::allNamesIn(m_path, ZECore::Names::OfVisible);
     // The script would take the folder for an empty one, and perhaps end its job.
-    if (!present || ZECore::KnownMounts::isUnmounted(m_folder.path()))
-        environment()->throwException(u"Folder '%1' can't be read"_s.arg(m_folder.path()));
+    if (!present || ZECore::KnownMounts::isUnmounted(m_path))
+        environment()->throwException(u"Folder '%1' can't be read"_s.arg(m_path));
     QStringList names = present.value_or(QStringList());
     names.removeIf([&](const QString &name) {
         if (!wanted.match(composed(name)).hasMatch())
             return true;
         // A timer would send what can't be removed yet again at each tick.
-        return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));
+        return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_path + u'/' + name));
     });
     return names;
 }

@@ -19,10 +19,11 @@ public:
                                                    const QVariantList &arguments);
 
     Q_INVOKABLE QStringList entryList(const QString &pattern = {}) const;
-    Q_INVOKABLE QString path() const { return m_folder.absolutePath(); }
+    Q_INVOKABLE QString path() const { return m_path; }
 
 private:
-    const QDir m_folder;
+    // An empty path, such as that of an empty property, stays empty. It must not become the working folder.
+    const QString m_path;
 };
 
 // Dir.exists(path) and its kin
