@@ -94,8 +94,10 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
         return fail(u"The mail server lists messages without end"_s);
     QSet<QByteArray> ids;
     for (const QByteArray &line : list.split('\n')) {
-        const QByteArray id = line.mid(line.indexOf(' ') + 1).trimmed();
-        if (!ids.contains(id)) // Some servers give one id to several messages. The others then get ids from makeId().
+        const qsizetype space = line.indexOf(' ');
+        const QByteArray id = space < 0 ? QByteArray() : line.mid(space + 1).trimmed();
+        // Some servers give one id to several messages, or none to one. The others then get ids from makeId().
+        if (!id.isEmpty() && !ids.contains(id))
             m_ids.insert(line.split(' ').front().toInt(), id);
         ids.insert(id);
     }

@@ -4,9 +4,10 @@
 offers CRAM-MD5, too, and greets as if it knew APOP. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
-has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
-ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long text. In "slow",
-POP3 needs two seconds to tell a size, and in "busy" it refuses to tell the ids. Prints its port and serves until its input ends.
+has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id, and "nameless" an empty
+one. A folder whose name ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused
+with a long text. In "slow", POP3 needs two seconds to tell a size, and in "busy" it refuses to tell the ids. Prints its port and
+serves until its input ends.
 """
 import base64
 import hmac
@@ -146,7 +147,8 @@ class Session(socketserver.StreamRequestHandler):
                 self.wfile.write(b"".join((b"." if text.startswith(b".") else b"") + text + b"\r\n" for text in lines))
                 self.reply(".")
             elif command == b"UIDL" and not FOLDER.endswith(("without ids", "busy")):
-                ids = ["%d id-%s\r\n" % (i + 1, m[0].removesuffix(" too")) for i, m in enumerate(messages)]
+                ids = ["" if name == "nameless" else "id-" + name.removesuffix(" too") for name, _ in messages]
+                ids = ["%d %s\r\n" % (i + 1, id) for i, id in enumerate(ids)]
                 self.reply("+OK\r\n" + "".join(ids) * LISTINGS + ".")
             elif command == b"RETR" and WORDY:
                 self.reply("-ERR " + LONG_NUMBER)

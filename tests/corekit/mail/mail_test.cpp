@@ -251,6 +251,20 @@ TEST(PopMailbox, MessagesGetNoOtherIdsWhenTheServerIsBusy)
     }
 }
 
+TEST(PopMailbox, AMessageWithoutAnIdIsNotTakenForAnEarlierOne)
+{
+    const QTemporaryDir box;
+    const TestServer server("mail/mail_server.py", {"pop3", box.path()});
+    const auto mailbox = MailProtocolManager::create("POP3");
+    QSet<QString> keys;
+    for (const QByteArray &subject : {"one"_ba, "two"_ba}) {
+        writeFile(box.filePath("nameless"), "Subject: " + subject + "\r\n\r\n");
+        ASSERT_TRUE(mailbox->connectToHost({.server = serverAt(server), .login = "anna", .password = "secret"}, {}));
+        keys << mailbox->getMessageKey(1);
+    }
+    EXPECT_EQ(keys.size(), 2);
+}
+
 TEST(PopMailbox, AnAnswerThatComesTooLateIsNotThatToTheNextCommand)
 {
     const QTemporaryDir dir;
