@@ -83,6 +83,9 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     access.triesSilentSite = leavesWhenItFails(run);
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);
+    // The directory would lack the customer's name, for example.
+    if (const auto held = holdWithoutAnswer(run, lostAnswers))
+        return *held;
     // Without a user name, the job would go to the account for guests, where everybody may see it; without a directory, to the
     // login folder.
     if (access.server.isEmpty() || access.login.isEmpty() || access.directory.isEmpty()) {
@@ -90,9 +93,6 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
                       LogWeight::Decisive);
         return failSending(run);
     }
-    // The directory would lack the customer's name, for example.
-    if (const auto held = holdWithoutAnswer(run, lostAnswers))
-        return *held;
     if (leadsOutOfDirectory(run.element().getField(XMLKey::FTPDIRECTORY), access.directory))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))

@@ -181,6 +181,9 @@ JobResult MailSend::executeJobImpl(JobRun &run)
     }
     if (const auto refusal = writeMailText(run, mail))
         return *refusal;
+    // The text has asked for values, too.
+    if (const auto held = holdWithoutAnswer(run, lostAnswers))
+        return *held;
     if (const auto refusal = attachesJob(run) ? refuseIncompleteJob(run) : std::nullopt)
         return *refusal;
     const Sending sending = sendMail(account, m_silentSites, run, mail);

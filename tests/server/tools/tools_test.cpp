@@ -634,15 +634,17 @@ TEST_F(ElementRun, NothingIsSentWhileAValueForItGetsNoAnswer)
 {
     const FixedEvaluator silent([] {
         platform::countLostAnswer();
-        return "/customers/";
+        return "";
     });
     const OstrelSettings settings;
     SilentSites sites;
     FTPSend ftp(settings, sites);
     MailSend mail(settings, sites);
-    for (const auto &[tool, property] : {std::pair<IDawnlitPlugin *, QString>(&ftp, "FTPDirectory"), {&mail, "ToAddresses"}}) {
+    for (const auto &[tool, property] :
+         {std::pair<IDawnlitPlugin *, QString>(&ftp, "FTPDirectory"), {&mail, "ToAddresses"}, {&mail, "BodyText"}}) {
         const FlowObject element = addElement(tool->getName());
-        setFields(element, {{"FTPServer", "127.0.0.1"}, {"FTPLogin", "anna"}, {property, "/customers/[Metadata.Text]"}});
+        setFields(element, {{"FTPServer", "127.0.0.1"}, {"FTPLogin", "anna"}, {"ToAddresses", "a@x.example"}});
+        setFields(element, {{"BodyTemplate", "Built-in"}, {property, "/customers/[Metadata.Text]"}});
         element.getField(property).setProperty("Subtype", "sltextwithvar");
         startRun();
         EXPECT_EQ(tool->executeJob(*run), JobResult::Hold) << tool->getName();
