@@ -11,7 +11,6 @@ class NoFlows : public IFlowManager
 public:
     FlowPtr getFlow(const QString &) const override { return nullptr; }
     bool isFlowRunning(const QString &) const override { return false; }
-    bool isFlowStopping(const QString &) const override { return false; }
     bool isFolderOfElement(const QString &) const override { return false; }
     bool takesJobsFrom(const QString &) const override { return false; }
 };

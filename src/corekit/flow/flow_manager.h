@@ -24,9 +24,6 @@ public:
     // True also for one that is still starting: its first jobs run by then.
     virtual bool isFlowRunning(const QString &id) const = 0;
 
-    // True from the moment when somebody stops it until its last run has ended.
-    virtual bool isFlowStopping(const QString &id) const = 0;
-
     // True when an element of any flow keeps its jobs in this folder, or in one below it, and when the flows are stored there.
     virtual bool isFolderOfElement(const QString &folder) const = 0;
 

@@ -459,26 +459,15 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     return true;
 }
 
-bool JobStep::isStopped() const
-{
-    const QString flowId = m_flowId.isEmpty() ? m_base.getFlowId() : m_flowId;
-    return m_stopsWithFlow && IFlowManager::instance()->isFlowStopping(flowId);
-}
-
 bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &staged, const std::optional<Extent> &before)
 {
     // A step that was killed may have left one.
     (void)FileHandler::remove(staged);
     // Otherwise one large file stops all flows.
     TreeCopy copy(TreeCopy::Leaves::RoomForFlows);
-    std::optional<CopyObserver> observer;
-    if (m_stopsWithFlow)
-        observer.emplace([this](qint64) { return !isStopped(); });
     if (copy.copy(source, staged))
         return true;
     log_debug("Failed to copy "_L1 + copy.problem(), "JobStep::commit");
-    if (copy.error() == ECANCELED)
-        return refuse(Failure::RunClosed);
     if (platform::meansNoSpace(copy.error()))
         return refuse(Failure::NoSpace);
     // Another machine has just replaced the file on its share.
@@ -618,8 +607,6 @@ bool JobStep::prepareDecision()
     const IJT &deciding = decidingTicket();
     for (Item &item : m_items) {
         const bool isFurtherJob = item.kind == Item::New && &item.ticket != &deciding;
-        if (isFurtherJob && isStopped())
-            return refuse(Failure::RunClosed);
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
         const platform::ItemMarks marks = platform::marksOf(file);
         item.ticket.setFileOwner(marks.owner);

@@ -76,10 +76,6 @@ public:
     // now on, the folder is not removed, but stays and is processed again.
     void keepLateAdditions();
 
-    // For a step that may as well be taken later. When its flow is stopped before the step is decided, it is given up, and fails
-    // as if the run were closed. Large jobs would hold up the stop for as long as they are copied, and thousands of pieces, too.
-    void stopWithFlow() { m_stopsWithFlow = true; }
-
     // Removes a file or folder that somebody may need until the step is decided, but nobody afterwards, and its "._" companion.
     // It may be that of another job that ends with this step.
     void removeWithStep(const QString &path);
@@ -158,7 +154,6 @@ private:
     bool flush(const QString &file);
     bool refuseFile(const QString &file, int error);
     bool stageCopy(Item &, const QString &companion);
-    bool isStopped() const;
 
     // The source is the item's file or its companion, and `before` is what the file looked like.
     bool copyTo(const Item &, const QByteArray &source, const QString &staged, const std::optional<Extent> &before);
@@ -203,8 +198,6 @@ private:
 
     // The ticket that carries the decision; null until it is being written.
     IJT m_decider;
-
-    bool m_stopsWithFlow = false;
 
     // True when the step puts a file in place that may not have reached the disk yet: a copy or a result.
     bool m_bringsNewContent = false;

@@ -188,13 +188,6 @@ bool FlowRegistry::isFlowRunning(const QString &id) const
     return found != m_flows.end() && (found->second.state == FlowState::Starting || found->second.state == FlowState::Running);
 }
 
-bool FlowRegistry::isFlowStopping(const QString &id) const
-{
-    std::shared_lock lock(m_mutex);
-    const auto found = m_flows.find(id);
-    return found != m_flows.end() && found->second.state == FlowState::Stopping;
-}
-
 bool FlowRegistry::isFolderOfElement(const QString &folder) const
 {
     std::shared_lock lock(m_mutex);

@@ -37,7 +37,6 @@ public:
 
     ZECore::FlowPtr getFlow(const QString &id) const override;
     bool isFlowRunning(const QString &id) const override;
-    bool isFlowStopping(const QString &id) const override;
     bool isFolderOfElement(const QString &folder) const override;
     bool takesJobsFrom(const QString &folder) const override;
 

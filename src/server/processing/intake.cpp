@@ -264,7 +264,6 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
 
     const QString name = nameWithExtension(path, m_settings.values()->addExtension);
     JobStep step(flow.getId(), flow.getFlowName());
-    step.stopWithFlow();
     step.setTicket(origin);
     IJT *const ticket = putFoundItem(step, folder, element, path, name);
     if (!ticket)
@@ -276,8 +275,6 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     if (!step.commit(Logging::instance())) {
         if (step.failure() == JobStep::Failure::SourceChanged)
             return u"it is no longer written"_s;
-        if (step.failure() == JobStep::Failure::RunClosed)
-            return u"its flow runs again"_s;
         // Thousands of files may lie where the server lacks the rights, and one says enough.
         const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
         if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported))

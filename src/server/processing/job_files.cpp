@@ -114,7 +114,6 @@ QString JobFiles::makePlace(Renaming inItsFolder) const
 std::optional<JobResult> JobFiles::moveInto(const QString &place, JobStep::Take take)
 {
     JobStep step = m_run.step();
-    step.stopWithFlow();
     step.putJob(m_run.jobPath(), place, {}, {}, take).keepHomeOf(m_run.ticket());
     if (!step.commit(m_run.log())) {
         // The name of the place would tell nobody anything.

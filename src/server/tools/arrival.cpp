@@ -220,7 +220,6 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QList<FlowObject> &takers)
 {
     JobStep step = run.step();
-    step.stopWithFlow();
     step.setTicket(ticket);
     const QString folder = folderOf(ticket.getHomePath());
     sendOver(step.keepJob(), takers.first());

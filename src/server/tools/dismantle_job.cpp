@@ -146,7 +146,6 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const bool isFolder = job.isDir() && !job.isSymLink();
     const QString jobName = isFolder ? JobName::fileNameWithoutPrefix(job.fileName()) : QString();
     JobStep step = run.step();
-    step.stopWithFlow();
     if (isFolder)
         step.keepLateAdditions();
     PieceCollector collector(run.jobPath(), dismantler.getFieldAsInt(XMLKey::SUBFOLDERLEVELS));
@@ -180,9 +179,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
         ticket.addOccurrence(processed);
     }
     if (!step.commit(run.log())) {
-        const bool isTriedAgain =
-            step.failure() == JobStep::Failure::SourceChanged || step.failure() == JobStep::Failure::RunClosed;
-        if (!isTriedAgain)
+        if (step.failure() != JobStep::Failure::SourceChanged) // Then nothing is wrong with it, and it is tried again.
             run.log().log(LogType::Error, u"Can't rename file %1 from the job"_s, run.jobPath(), LogWeight::Decisive);
         return explainFailedMove(run, step, folder);
     }

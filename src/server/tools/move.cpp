@@ -114,7 +114,6 @@ JobResult ActionMove::executeJobImpl(JobRun &run)
     if (folder.isEmpty())
         return logAndHold(run, trouble.text, trouble.argument);
     JobStep step = run.step();
-    step.stopWithFlow();
     if (!commitMove(step, run.flow(), folder, getName(), run.log()))
         return explainFailedMove(run, step, folder);
     run.log().log(moveRecord(step.tickets().first(), run.flow()));

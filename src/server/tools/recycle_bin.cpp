@@ -73,7 +73,6 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     }
     startTimer();
     JobStep step = run.step();
-    step.stopWithFlow();
     IJT &ticket = step.putJob(run.jobPath(), bin->folder());
     ticket.setState(IJTState::New);
     ticket.setLeftFlow(true);

@@ -50,7 +50,6 @@ public:
         return m_flow;
     }
     bool isFlowRunning(const QString &) const override { return true; }
-    bool isFlowStopping(const QString &) const override { return false; }
     bool isFolderOfElement(const QString &) const override { return false; }
     bool takesJobsFrom(const QString &) const override { return false; }
 

@@ -987,7 +987,6 @@ TEST_F(JobSteps, ANameIsTakenThatBecomesFreeWhileItsDeliveryIsAboutToBeReplaced)
         ~Press() override { setInstance(nullptr); }
         FlowPtr getFlow(const QString &) const override { return nullptr; }
         bool isFlowRunning(const QString &) const override { return false; }
-        bool isFlowStopping(const QString &) const override { return false; }
         bool isFolderOfElement(const QString &delivery) const override { return !QFile::remove(delivery); }
         bool takesJobsFrom(const QString &) const override { return false; }
     };

@@ -13,7 +13,6 @@
 #include "platform/files.h"
 #include "platform/helper_process.h"
 #include "platform/mounts.h"
-#include "server/flows/flow_registry.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/settings/settings_values.h"
 #include "server/support/designer_caller.h"
@@ -929,27 +928,6 @@ TEST_F(StoppedRun, CompressEndsWhateverTheSizeOfItsJob)
     startRun(poster, in.getFolderPath(), std::chrono::hours(1));
     run->abort();
     EXPECT_EQ(Compress().executeJob(*run), JobResult::Suspend);
-}
-
-// To a slow share, it may take hours.
-TEST_F(StoppedRun, AMoveToAnotherDiskGivesUpItsCopyWithTheFlow)
-{
-    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
-    element = addFolder("Out");
-    setFields(element, {{"Path", disk.path()}});
-    FlowRegistry flows;
-    flows.put(flow->clone()->freeze());
-    ASSERT_TRUE(flows.changeState("1", FlowState::Ready, FlowState::Stopping));
-    IFlowManager::setInstance(&flows);
-    const Lease registered([] { IFlowManager::setInstance(nullptr); });
-    startRun();
-    EXPECT_EQ(ActionMove().executeJob(*run), JobResult::Suspend);
-    EXPECT_EQ(filesIn("In"), (Files{{"a.pdf", "job"}}));
-    EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
-
-    ASSERT_TRUE(flows.changeState("1", FlowState::Stopping, FlowState::Running));
-    EXPECT_EQ(ActionMove().executeJob(*run), JobResult::Finalize);
-    EXPECT_TRUE(filesIn("In").isEmpty());
 }
 
 TEST_F(StoppedRun, XsltTransformEndsHoweverLongItsStylesheetTakes)
