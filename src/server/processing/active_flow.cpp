@@ -86,14 +86,15 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
 }
 
 // Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
-std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched)
+std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched,
+                                              const QString &server = {})
 {
     // Earlier versions wrote the place like this where originals were to go.
     const QString marked = watched + u" (taken)"_s;
     const auto known = LeaveOriginalsList::open(originalsListOf(element, *active.settings->values()));
     const QString former = known ? known->getBackingFolderPath() : QString();
-    // A server has the same name in small and in capital letters.
-    const bool isSamePlace = former == marked || former.compare(watched, Qt::CaseInsensitive) == 0;
+    // A server has the same name in small and in capital letters. Its accounts and folders may differ in these alone.
+    const bool isSamePlace = former == marked || QString(former).replace(server, server, Qt::CaseInsensitive) == watched;
     return originalsOf(active, element, isSamePlace ? former : watched);
 }
 
@@ -350,8 +351,8 @@ void addFtpReceivers(ActiveFlow &active)
                                              std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);
         folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
         folder->setTimeWindow(timeWindowOf(element));
-        const auto list = takenList(
-            active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
+        const QString directory = FileHandler::splitOffSlashesFromPath(access.directory);
+        const auto list = takenList(active, element, directory + u'_' + access.server + u'_' + access.login, access.server);
         if (!list || !addHiddenFolder(active, element) ||
             !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
             continue;

@@ -82,6 +82,25 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     EXPECT_TRUE(m_server.stop());
 }
 
+TEST_F(FtpReceiving, AccountsThatDifferOnlyInCapitalLettersHaveFilesOfTheirOwn)
+{
+    const TestServer site("ftp/ftp_server.py", {m_remote.path(), "accounts"});
+    addFlow("Orders", {{"FTPPort", QString::number(site.port)},
+                       {"FTPLogin", "acme"},
+                       {"FTPDirectory", "/in"},
+                       {"LeaveOriginals", "Yes"},
+                       {"LeaveOriginalsIgnoreUpdates", "Yes"}});
+    for (const char *account : {"acme", "ACME"})
+        writeFile(m_remote.path() + '/' + account + "/in/order.xml", account);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return QFile::remove(outOf("Orders") + "/order.xml"); }));
+    EXPECT_TRUE(m_server.stop());
+    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Orders", {{"FTPLogin", "ACME"}}));
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return contentOf(outOf("Orders") + "/order.xml") == "ACME"; }));
+    EXPECT_TRUE(m_server.stop());
+}
+
 TEST_F(FtpReceiving, WhatCouldNotBeRemovedIsNotTakenAgainWhenOriginalsMayStay)
 {
     addFlow("Kept", {{"FTPDirectory", "/in"}});
