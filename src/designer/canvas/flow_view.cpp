@@ -123,10 +123,12 @@ void FlowView::setState(FlowState state)
     if (state == m_state)
         return;
     const FlowState before = std::exchange(m_state, state);
-    // What the server has refused no longer matters when the flow runs, started by another designer, for example, and when it was
-    // refused only because the flow was stopping.
-    if (state == FlowState::Running || before == FlowState::Stopping)
+    // What the server has refused no longer matters when the flow runs, started by another designer, for example. It may also
+    // have refused the flow only because that was stopping, but then it has nothing against single elements.
+    if (state == FlowState::Running)
         m_validator = FlowValidator();
+    else if (before == FlowState::Stopping)
+        m_validator.messages.clear();
     emit stateChanged();
 }
 

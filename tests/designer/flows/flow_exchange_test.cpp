@@ -1123,6 +1123,18 @@ TEST(FlowActivation, ARefusalIsForgottenWhenTheFlowRunsAfterAll)
     }
 }
 
+TEST(FlowActivation, ARefusedElementStaysMarkedWhenTheFlowHasJustStopped)
+{
+    Exchange flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    view.setState(ZECore::FlowState::Stopping); // as at the last look
+    flows.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
+    flows.finish(flows.designer.core().workspace().activation.startFlows({view.flowId()}));
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    EXPECT_EQ(problemLines(*view.flow(), view.validator()).size(), 1);
+}
+
 TEST(FlowActivation, AFlowThatWaitsForItsFoldersCanBeKeptOff)
 {
     Exchange flows;
