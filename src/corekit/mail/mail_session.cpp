@@ -215,7 +215,8 @@ bool MailSession::perform(const Request &request)
     curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, nullptr);
     if (m_result != CURLE_OK)
         m_error = QString::fromUtf8(*problem ? problem : curl_easy_strerror(m_result));
-    if (m_result == CURLE_RECV_ERROR) // libcurl would say "response reading failed (errno: 115)".
+    // libcurl's number is that of an earlier, harmless step. Where it tells more, as of TLS, that is the reason.
+    if (m_result == CURLE_RECV_ERROR && m_error.startsWith("response reading failed"_L1))
         m_error = u"The mail server has closed the connection"_s;
     if (m_result == CURLE_WEIRD_SERVER_REPLY && !m_refusal.isEmpty()) // As when a server takes a mail before it refuses it.
         m_error = u"The server has refused the request"_s;
