@@ -31,8 +31,7 @@ QStringList packagesIn(const QStringList &paths)
 {
     QStringList packages;
     for (const QString &path : paths)
-        if (const auto file = ZECore::FileHandler::infoOf(path);
-            file && file->isFile() && file->suffix().compare("sflow"_L1, Qt::CaseInsensitive) == 0)
+        if (const auto file = ZECore::FileHandler::infoOf(path); file && file->isFile() && file->suffix() == "sflow"_L1)
             packages << file->absoluteFilePath();
     return packages;
 }
