@@ -77,9 +77,10 @@ FilesTree::FilesTree(FilesModel &files)
         setAutoScroll(false);
     });
     connect(&files, &FilesModel::listed, this, [this] {
-        // Rows that go are moved to the end before, where the arrow keys would go on.
-        if (!m_current.isValid() && m_aboveCurrent.isValid())
-            selectionModel()->setCurrentIndex(m_aboveCurrent, QItemSelectionModel::NoUpdate);
+        // Rows that go are moved to the end before, where the arrow keys would go on. Only once: when the folder is listed again
+        // without a change, the user may be somewhere else.
+        if (const QModelIndex above = std::exchange(m_aboveCurrent, {}); !m_current.isValid() && above.isValid())
+            selectionModel()->setCurrentIndex(above, QItemSelectionModel::NoUpdate);
         setAutoScroll(true);
         if (m_firstInSight.isValid())
             scheduleDelayedItemsLayout();

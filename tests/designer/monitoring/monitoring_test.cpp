@@ -5,6 +5,7 @@
 #include "designer/fake_desktop.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/file_commands.h"
+#include "designer/monitoring/files_model.h"
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/folder_lister.h"
 #include "designer/monitoring/folders_explorer.h"
@@ -402,6 +403,14 @@ TEST(Files, TheArrowKeysGoOnWhereAJobHasGone)
     EXPECT_EQ(files.selectedNames(), QStringList());
     QTest::keyClick(&files.tree, Qt::Key_Down);
     EXPECT_EQ(files.selectedNames(), QStringList(u"d"_s));
+
+    auto *model = qobject_cast<FilesModel *>(files.tree.model());
+    bool isListed = false;
+    QObject::connect(model, &FilesModel::listed, model, [&isListed] { isListed = true; });
+    model->refresh();
+    ASSERT_TRUE(waitFor([&] { return isListed; }));
+    QTest::keyClick(&files.tree, Qt::Key_Down);
+    EXPECT_EQ(files.selectedNames(), QStringList(u"e"_s)) << "the place is kept while nothing changes";
 }
 
 TEST(Files, AJobThatHasMovedOnDoesNotKeepItsFolderOpen)
