@@ -354,12 +354,12 @@ void WorkspaceWindow::restorePlacement()
     // The corner of a window that fills its screen lies just outside it.
     const QPoint middleOfTop = position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4));
     const QScreen *first = QGuiApplication::primaryScreen();
-    // Above a window as high as the screen, nobody could reach the title bar.
-    const int titleBar = first->availableSize().height() - GuiLib::roomOnScreen(*this).height();
-    const QSize mostSize = first->availableVirtualSize() - QSize(0, titleBar);
+    // Above a window as high as the screen, nobody could reach the title bar. One beside another fills all but that bar.
+    const QSize mostSize = first->availableVirtualSize() - QSize(0, 1);
     if (position.isValid() && QGuiApplication::screenAt(middleOfTop) && size == size.boundedTo(mostSize)) {
         setGeometry({position.toPoint(), size});
     } else {
+        const int titleBar = first->availableSize().height() - GuiLib::roomOnScreen(*this).height();
         const QRect screen = first->availableGeometry().adjusted(0, titleBar, 0, 0);
         const QSize comfortable = firstWindowSize.boundedTo(screen.size());
         setGeometry(QRect(screen.center() - QPoint(comfortable.width() / 2, comfortable.height() / 2), comfortable));

@@ -594,6 +594,12 @@ TEST(Workspace, AWindowFromALargerScreenFillsASmallOne)
     designer.window().restorePlacement();
     EXPECT_TRUE(designer.window().isMaximized());
     EXPECT_GT(designer.window().normalGeometry().top(), screen.top()) << "the title bar would be out of reach";
+
+    const QRect underItsBar = screen.adjusted(0, 20, 0, 0);
+    GuiLib::writeDesignerSetting(u"Workspace/WindowPosition"_s, underItsBar.topLeft());
+    GuiLib::writeDesignerSetting(u"Workspace/WindowSize"_s, underItsBar.size());
+    designer.window().restorePlacement();
+    EXPECT_EQ(designer.window().geometry(), underItsBar) << "so does a window manager place a window beside another";
 }
 
 TEST(Workspace, PanesAreAsWideAsBeforeAfterARestart)
