@@ -250,8 +250,9 @@ void DialogFrame::setError(const QString &error, Fault fault)
     m_error->setPalette(colours);
     m_error->setText(error);
     m_error->show();
+    // From OK, the keyboard goes to the dialog, where Return presses OK again. Qt would give it to Cancel.
     if (QPushButton *ok = m_buttons->button(QDialogButtonBox::Ok))
-        ok->setEnabled(error.isEmpty());
+        setButtonEnabled(*ok, error.isEmpty(), *this);
     // The fields give way first, so that the buttons stay where the pointer expects them.
     if (isVisible())
         growTo(layout()->totalMinimumHeightForWidth(width()));
@@ -318,8 +319,8 @@ void DialogFrame::showEvent(QShowEvent *event)
         return widget->focusPolicy() & Qt::TabFocus && widget->isEnabled() && widget->isVisibleTo(this) &&
                !m_buttons->isAncestorOf(widget);
     };
-    // A disabled OK button has passed the focus on already.
-    bool isThere = focusWidget() && !m_buttons->isAncestorOf(focusWidget());
+    // A disabled OK button has passed the focus on already, to another one or to the dialog.
+    bool isThere = focusWidget() && focusWidget() != this && !m_buttons->isAncestorOf(focusWidget());
     for (QWidget *next = nextInFocusChain(); next != this && !isThere; next = next->nextInFocusChain())
         if ((isThere = isField(next)))
             next->setFocus();

@@ -133,12 +133,12 @@ void FlowWizard::updateButtons()
         if (anyError.isEmpty())
             anyError = page->error();
     m_error->setText(GuiLib::breakable(anyError)); // a long name in it must not widen the dialog
-    // A disabled button passes the keyboard on, and a button that has it can't be made the default one.
     m_next->setDefault(!isLast);
     m_finish->setDefault(isLast);
-    m_previous->setEnabled(current() != m_start);
-    m_next->setEnabled(!isLast && error.isEmpty());
-    m_finish->setEnabled(anyError.isEmpty());
+    // Qt would give the keyboard to the next button, which may be Cancel.
+    GuiLib::setButtonEnabled(*m_previous, current() != m_start, *current());
+    GuiLib::setButtonEnabled(*m_next, !isLast && error.isEmpty(), *current());
+    GuiLib::setButtonEnabled(*m_finish, anyError.isEmpty(), *current());
 }
 
 void FlowWizard::finish()

@@ -74,7 +74,7 @@ ReceivePage::ReceivePage(const QString &heading, const QString &explanation, con
 QFuture<void> ReceivePage::test()
 {
     const QString server = m_entries->current().value(u"Server"_s);
-    m_test->setEnabled(false);
+    GuiLib::setButtonEnabled(*m_test, false, *this);
     m_outcome->setText(tr("Connecting to %1...").arg(server));
     const auto outcome = co_await GuiLib::inBackground(testOf(m_entries->current()));
     m_outcome->setText(textOf(outcome.value_or(Outcome::NoConnection)).arg(server));

@@ -307,6 +307,24 @@ TEST(Keyboard, LeadsThroughTheWizard)
     expectEscapeCloses(samples);
 }
 
+TEST(Keyboard, ReturnDoesNotCancelTheWizardWhereNextIsOff)
+{
+    Pictora::FlowWizard wizard(nullptr);
+    wizard.show();
+    activate(wizard);
+    pressKey(Qt::Key_Down);
+    pressKey(Qt::Key_Return);
+    QTest::keyClicks(QApplication::focusWidget(), u"example"_s);
+    pressKey(Qt::Key_Return);
+    press(wizard, u"Add"_s);
+    press(wizard, u"< Previous"_s);
+    button(wizard, u"Next >"_s).setFocus();
+    pressKey(Qt::Key_Return);
+    ASSERT_FALSE(button(wizard, u"Next >"_s).isEnabled()) << "the server has no name yet";
+    pressKey(Qt::Key_Return);
+    EXPECT_TRUE(wizard.isVisible());
+}
+
 TEST(Keyboard, ReachesAllOfThePanes)
 {
     StandIn server(exampleFlows());

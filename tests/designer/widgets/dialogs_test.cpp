@@ -101,3 +101,22 @@ TEST(DialogFrame, AnErrorDoesNotMoveTheButtons)
     dialog.layout()->activate();
     EXPECT_EQ(dialog.buttons()->pos(), before);
 }
+
+TEST(DialogFrame, ReturnDoesNotCancelAfterOkWasRefused)
+{
+    DialogFrame dialog(u"Preferences"_s, {}, nullptr);
+    auto *field = new QLineEdit;
+    dialog.content()->addWidget(field);
+    dialog.show();
+    dialog.activateWindow();
+    ASSERT_TRUE(waitFor([&] { return dialog.isActiveWindow(); }));
+    dialog.buttons()->button(QDialogButtonBox::Ok)->setFocus();
+    dialog.setError(u"A port must be a number."_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    ASSERT_TRUE(dialog.isVisible());
+    dialog.showRefusal(u"The server does not answer."_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    dialog.show();
+    EXPECT_EQ(dialog.focusWidget(), field);
+}
