@@ -23,7 +23,8 @@ void GuiLib::markRefused(QWidget &input, bool isRefused)
 
 void GuiLib::setButtonEnabled(QWidget &button, bool isEnabled, QWidget &view)
 {
-    if (!isEnabled && button.hasFocus())
+    const bool isInHand = button.window()->focusWidget() == &button; // also behind a question that is just being closed
+    if (!isEnabled && isInHand)
         view.setFocus();
     button.setEnabled(isEnabled);
 }

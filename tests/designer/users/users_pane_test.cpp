@@ -173,6 +173,14 @@ TEST(UsersPane, TheArrowKeysGoOnWhereAUserHasGone)
     ASSERT_EQ(QApplication::focusWidget(), users);
     QTest::keyClick(users, Qt::Key_Down);
     EXPECT_TRUE(row(u"zoe"_s)->isSelected());
+
+    // Two are removed after a question, which has the keyboard meanwhile.
+    QTest::keyClick(users, Qt::Key_Up, Qt::ShiftModifier);
+    remove.setFocus();
+    QTest::keyClick(&remove, Qt::Key_Space);
+    user::press(*user::frontDialog(), u"Remove"_s);
+    ASSERT_TRUE(waitFor([&] { return !row(u"zoe"_s); }));
+    EXPECT_EQ(designer.window().focusWidget(), users);
 }
 
 TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
