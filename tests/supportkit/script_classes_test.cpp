@@ -102,6 +102,14 @@ TEST_F(ScriptClasses, WorkTogether)
     // An empty property names no folder, least of all the one in which the server was started.
     expectBoth("const none = new Dir(''); return none.entryList().length + none.path()",
                "Set none = CreateObject(\"Dir\", \"\")\ntest = (UBound(none.entryList) + 1) & none.path", "0");
+    // Behind a link, two dots lead out of the folder that it stands for.
+    expectBoth("const folder = job.createPathWithName('list', true); Dir.create(folder + '/a/b');\n"
+               "Process.execute('ln', '-s', folder + '/a/b', folder + '/link');\n"
+               "return new Dir(folder + '/link/..').entryList().join()",
+               "folder = job.createPathWithName(\"list\", True)\nDir.create folder & \"/a/b\"\n"
+               "Process.execute \"ln\", \"-s\", folder & \"/a/b\", folder & \"/link\"\n"
+               "test = Join(CreateObject(\"Dir\", folder & \"/link/..\").entryList, \",\")",
+               "b");
     // The garbage collector frees these files while others are being read.
     expectBoth("const first = path => { const file = new File(path); file.open('r'); return file.readLine(); };\n"
                "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",

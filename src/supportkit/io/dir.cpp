@@ -12,7 +12,7 @@
 using namespace Qt::StringLiterals;
 
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
-    : FrameworkObject(std::move(environment)), m_path(path.isEmpty() ? path : QDir(path).absolutePath())
+    : FrameworkObject(std::move(environment)), m_path(path.isEmpty() ? path : QDir(path).path())
 {
 }
 
@@ -36,7 +36,7 @@ QStringList ScriptDir::entryList(const QString &pattern) const
         if (!wanted.match(composed(name)).hasMatch())
             return true;
         // A timer would send what can't be removed yet again at each tick.
-        return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_path + u'/' + name));
+        return ZECore::Leftovers::instance().contains(QDir::cleanPath(QDir(m_path).absoluteFilePath(name)));
     });
     return names;
 }

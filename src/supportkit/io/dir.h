@@ -19,10 +19,11 @@ public:
                                                    const QVariantList &arguments);
 
     Q_INVOKABLE QStringList entryList(const QString &pattern = {}) const;
-    Q_INVOKABLE QString path() const { return m_path; }
+    Q_INVOKABLE QString path() const { return m_path.isEmpty() ? m_path : QDir(m_path).absolutePath(); }
 
 private:
-    // An empty path, such as that of an empty property, stays empty. It must not become the working folder.
+    // An empty path, such as that of an empty property, stays empty. It must not become the working folder. Any other stays as
+    // it was written, because ".." behind a link leads out of the folder that the link stands for.
     const QString m_path;
 };
 
