@@ -91,8 +91,10 @@ bool UsersSection::reload(const QString &name)
     if (!stored)
         return false;
     const QList<QuillonUser> before = selectedUsers();
-    // Should they be gone, the arrow keys go on beside their place.
-    const int rowBeside = m_list->currentIndex().row() - int(!before.isEmpty());
+    // Should they be gone, the arrow keys go on from the row above them, which keeps its place.
+    int rowAbove = m_list->currentIndex().row();
+    for (const QModelIndex &selected : m_list->selectionModel()->selectedRows())
+        rowAbove = std::min(rowAbove, selected.row() - 1);
     {
         const QSignalBlocker quiet(m_list);
         m_list->clear();
@@ -108,7 +110,7 @@ bool UsersSection::reload(const QString &name)
         // Not in the place of users who are gone: the next click on "Remove" would remove somebody else.
         if (before.isEmpty() && name.isEmpty() && !m_users.isEmpty())
             m_list->topLevelItem(0)->setSelected(true);
-        QTreeWidgetItem *neighbour = m_list->topLevelItem(std::min(rowBeside, m_list->topLevelItemCount() - 1));
+        QTreeWidgetItem *neighbour = m_list->topLevelItem(std::min(rowAbove, m_list->topLevelItemCount() - 1));
         m_list->setCurrentItem(m_list->selectedItems().value(0, neighbour), 0, QItemSelectionModel::NoUpdate);
     }
     m_groups = m_database.getGroups();

@@ -156,7 +156,7 @@ TEST(UsersPane, TheArrowKeysGoOnWhereAUserHasGone)
     StandIn server{{twoFolders(u"Jobs"_s)}};
     ZECore::ClientUserDBManager database;
     ASSERT_TRUE(database.openDatabase(server.answer(u"GetUserDatabase"_s)));
-    for (const QString &name : {u"xaver"_s, u"yuri"_s, u"zoe"_s})
+    for (const QString &name : {u"xaver"_s, u"yuri"_s, u"zoe"_s, u"zola"_s, u"zora"_s, u"zula"_s})
         ASSERT_TRUE(database.createUser(name, database.getGroups().first()));
     Designer designer;
     ASSERT_TRUE(designer.start());
@@ -175,12 +175,14 @@ TEST(UsersPane, TheArrowKeysGoOnWhereAUserHasGone)
     EXPECT_TRUE(row(u"zoe"_s)->isSelected());
 
     // Two are removed after a question, which has the keyboard meanwhile.
-    QTest::keyClick(users, Qt::Key_Up, Qt::ShiftModifier);
+    QTest::keyClick(users, Qt::Key_Down, Qt::ShiftModifier);
     remove.setFocus();
     QTest::keyClick(&remove, Qt::Key_Space);
     user::press(*user::frontDialog(), u"Remove"_s);
     ASSERT_TRUE(waitFor([&] { return !row(u"zoe"_s); }));
     EXPECT_EQ(designer.window().focusWidget(), users);
+    QTest::keyClick(users, Qt::Key_Down);
+    EXPECT_TRUE(row(u"zora"_s)->isSelected());
 }
 
 TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
