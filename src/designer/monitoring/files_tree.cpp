@@ -68,11 +68,8 @@ FilesTree::FilesTree(FilesModel &files)
     connect(&files, &FilesModel::aboutToList, this, [this] {
         if (!m_firstInSight.isValid() && verticalScrollBar()->value() > 0)
             m_firstInSight = indexAt({0, 0});
-        const bool isFirstFolder = hasAutoScroll();
-        if (isFirstFolder) {
-            m_current = currentIndex();
-            m_aboveCurrent = rowAboveSelection();
-        }
+        m_current = currentIndex();
+        m_aboveCurrent = rowAboveSelection();
         // When the current job goes, another row becomes the current one, and the view would scroll there.
         setAutoScroll(false);
     });
