@@ -86,16 +86,12 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
 }
 
 // Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
-std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched,
-                                              const QString &server = {})
+std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
     // Earlier versions wrote the place like this where originals were to go.
     const QString marked = watched + u" (taken)"_s;
     const auto known = LeaveOriginalsList::open(originalsListOf(element, *active.settings->values()));
-    const QString former = known ? known->getBackingFolderPath() : QString();
-    // A server has the same name in small and in capital letters. Its accounts and folders may differ in these alone.
-    const bool isSamePlace = former == marked || QString(former).replace(server, server, Qt::CaseInsensitive) == watched;
-    return originalsOf(active, element, isSamePlace ? former : watched);
+    return originalsOf(active, element, known && known->getBackingFolderPath() == marked ? marked : watched);
 }
 
 // The folder may have moved with its files, for instance because a share is mounted elsewhere.
@@ -351,8 +347,8 @@ void addFtpReceivers(ActiveFlow &active)
                                              std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);
         folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
         folder->setTimeWindow(timeWindowOf(element));
-        const QString directory = FileHandler::splitOffSlashesFromPath(access.directory);
-        const auto list = takenList(active, element, directory + u'_' + access.server + u'_' + access.login, access.server);
+        const auto list = takenList(
+            active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
         if (!list || !addHiddenFolder(active, element) ||
             !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
             continue;

@@ -53,7 +53,7 @@ protected:
 TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 {
     addFlow("Taken", {{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}});
-    addFlow("Left", {{"FTPServer", "localhost"}, {"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
+    addFlow("Left", {{"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
     writeFile(home() + u"/in/Müller/é.pdf"_qs, "file");
     writeFile(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
     QDir().mkpath(home() + "/in/acme/Proofs/empty");
@@ -75,29 +75,9 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/b.pdf"));
     writeFile(m_remote.path() + "/shared/c.pdf", "new");
-    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_2.xml", "Left", {{"FTPServer", "LocalHost"}}));
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/c.pdf"); }));
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/b.pdf")) << "what stays on the server is taken once";
-    EXPECT_TRUE(m_server.stop());
-}
-
-TEST_F(FtpReceiving, AccountsThatDifferOnlyInCapitalLettersHaveFilesOfTheirOwn)
-{
-    const TestServer site("ftp/ftp_server.py", {m_remote.path(), "accounts"});
-    addFlow("Orders", {{"FTPPort", QString::number(site.port)},
-                       {"FTPLogin", "acme"},
-                       {"FTPDirectory", "/in"},
-                       {"LeaveOriginals", "Yes"},
-                       {"LeaveOriginalsIgnoreUpdates", "Yes"}});
-    for (const char *account : {"acme", "ACME"})
-        writeFile(m_remote.path() + '/' + account + "/in/order.xml", account);
-    ASSERT_TRUE(m_server.start());
-    ASSERT_TRUE(waitFor([&] { return QFile::remove(outOf("Orders") + "/order.xml"); }));
-    EXPECT_TRUE(m_server.stop());
-    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Orders", {{"FTPLogin", "ACME"}}));
-    ASSERT_TRUE(m_server.start());
-    EXPECT_TRUE(waitFor([&] { return contentOf(outOf("Orders") + "/order.xml") == "ACME"; }));
     EXPECT_TRUE(m_server.stop());
 }
 
