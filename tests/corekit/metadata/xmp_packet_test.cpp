@@ -31,18 +31,23 @@ QByteArray packetOf(const char *uri, const char *customer)
     return packetWith(uri, "<ns1:Customer>" + QByteArray(customer) + "</ns1:Customer>");
 }
 
+bool drawPicture(const QString &path)
+{
+    QImage pixels(8, 8, QImage::Format_RGB32);
+    pixels.fill(Qt::white);
+    return pixels.save(path);
+}
+
 } // namespace
 
 TEST(XmpPacket, APrefixMeansWhatItsOwnPacketSays)
 {
     const QTemporaryDir folder;
-    QImage pixels(8, 8, QImage::Format_RGB32);
-    pixels.fill(Qt::white);
     for (const auto &[uri, customer] : {std::pair("urn:first", "Anna"), {"urn:second", "Bert"}, {"urn:third", "see ns1_2_:x"}}) {
         const XmpPacket packet(packetOf(uri, customer));
         EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(QLatin1String(customer)));
         const QString picture = folder.filePath(u"picture.jpg"_s);
-        ASSERT_TRUE(pixels.save(picture) && packet.writeInto(picture));
+        ASSERT_TRUE(drawPicture(picture) && packet.writeInto(picture));
         const QByteArray written = XmpPacket::bytesInFile(picture).value_or(QByteArray());
         EXPECT_TRUE(written.contains("<ns1:Customer>" + QByteArray(customer) + "</ns1:Customer>")) << written.toStdString();
         EXPECT_EQ(XmpPacket(written).texts(u"ns1:Customer"_s), QStringList(QLatin1String(customer)));
@@ -53,9 +58,7 @@ TEST(XmpPacket, GoesIntoAFileThatIsProtected)
 {
     const QTemporaryDir folder;
     const QString picture = folder.filePath(u"picture.jpg"_s);
-    QImage pixels(8, 8, QImage::Format_RGB32);
-    pixels.fill(Qt::white);
-    ASSERT_TRUE(pixels.save(picture) && QFile::setPermissions(picture, QFile::ReadOwner));
+    ASSERT_TRUE(drawPicture(picture) && QFile::setPermissions(picture, QFile::ReadOwner));
     std::thread([&] {
         obeyFilePermissions();
         EXPECT_TRUE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
@@ -69,9 +72,7 @@ TEST(XmpPacket, GoesIntoItsFileWhileTheMachineShutsDown)
 {
     const QTemporaryDir folder;
     const QString picture = folder.filePath(u"picture.jpg"_s);
-    QImage pixels(8, 8, QImage::Format_RGB32);
-    pixels.fill(Qt::white);
-    ASSERT_TRUE(pixels.save(picture));
+    ASSERT_TRUE(drawPicture(picture));
     QProcess program;
     program.start(QFileInfo(platform::applicationFilePath()).dir().filePath(u"NevaroXmpReader"_s), {u"write"_s, picture});
     // More than a pipe holds, so the program is reading when all of it is written.
@@ -120,9 +121,7 @@ TEST(XmpPacket, ReadsThePacketOfAPictureAsItIsWritten)
 {
     const QTemporaryDir folder;
     const QString picture = folder.filePath(u"picture.jpg"_s);
-    QImage pixels(8, 8, QImage::Format_RGB32);
-    pixels.fill(Qt::white);
-    ASSERT_TRUE(pixels.save(picture));
+    ASSERT_TRUE(drawPicture(picture));
     QFile file(picture);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     const QByteArray content = file.readAll();
