@@ -42,8 +42,9 @@ std::unique_ptr<ScriptEngine> loadedEngine(const ScriptCodeAndLangStruct &code, 
 {
     auto engine = ScriptEngine::create(code.isJavaScript ? ScriptLanguage::JavaScript : ScriptLanguage::VBScript, environment);
     reportErrorsTo(*environment, *engine, code.isJavaScript);
-    // The variable starts as an empty text in JavaScript, and as Empty in VBScript.
-    engine->setVariable(FrameworkConstants::PERSISTENT, code.isJavaScript ? QVariant(u""_s) : persistentValue);
+    // A JavaScript engine is made with the variable. In VBScript it starts as Empty.
+    if (!code.isJavaScript)
+        engine->setVariable(FrameworkConstants::PERSISTENT, persistentValue);
     return engine->load(code.text, environment->call().elementName) ? std::move(engine) : nullptr;
 }
 
