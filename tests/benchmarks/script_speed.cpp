@@ -6,6 +6,9 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 
+#include <ctime>
+
+#include <chrono>
 #include <cstdio>
 #include <thread>
 
@@ -16,6 +19,7 @@ class ScriptSpeed : public ScriptBench
 public:
     void TestBody() override
     {
+        measureSending();
         const ZECore::IJT job = enter("Day.One.txt", "0123456789");
         const auto textOf = [&](const char *text) { variables.evaluateText(text, "Name", flow.get(), scriptId, &job, &log); };
         const auto valueOf = [&](const char *text) { expressions.evaluate(text, flow.get(), scriptId, &job, "Name", &log); };
@@ -26,6 +30,28 @@ public:
     }
 
 private:
+    // The processor time of this thread says what the server does for a job that its script only sends on.
+    void measureSending()
+    {
+        constexpr int jobs = 2000;
+        const ScriptCodeAndLangStruct code = javaScript("job.sendToSingle(job.getPath())");
+        std::chrono::nanoseconds time{0};
+        for (int i = 0; i < jobs; ++i) {
+            const ZECore::IJT job = enter(QStringLiteral("%1.txt").arg(i), "0123456789");
+            const std::chrono::nanoseconds before = threadTime();
+            run(code, job);
+            time += threadTime() - before;
+        }
+        std::printf("%-20s %6.3f of processor time\n", "job that is sent", double(time.count()) / 1e6 / jobs);
+    }
+
+    static std::chrono::nanoseconds threadTime()
+    {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    }
+
     void callJob(const ZECore::IJT &job, const ScriptCodeAndLangStruct &code)
     {
         FrameworkCall call;
