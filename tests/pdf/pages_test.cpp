@@ -416,6 +416,17 @@ TEST(CopiedPages, HoldNoAnswersOfOtherPages)
     EXPECT_EQ(action.GetDict(kNameNext).GetArray(kNameT).GetCount(), 0);
 }
 
+TEST(CopiedPages, KeepAFontThatIsNamedLikeAnEntryOfFields)
+{
+    auto objects = makePages(1, "/Resources << /Font 20 0 R >>");
+    objects[20] = "<< /FT << /Type /Font /BaseFont /Courier >> >>";
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    CopyPages(source, 0, 1, target, 0);
+    EXPECT_TRUE(target.GetPage(0).GetDictionary().GetDict(kNameResources).FindDict(kNameFont));
+}
+
 TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
 {
     const TemporaryFolder folder;

@@ -89,7 +89,8 @@ private:
     {
         const bool isNamedInTree = FindString(dict, kNameT) && (dict.HasKey(kNameKids) || dict.HasKey(kNameParent));
         const bool isAnnotation = dict.HasKey(kNameSubtype) && dict.HasKey(kNameRect);
-        return (isNamedInTree || dict.HasKey(kNameFT) || isAnnotation) && !admittedEntries_.contains(dict.GetObjectNumber());
+        const bool isField = isNamedInTree || FindName(dict, kNameFT); // A page may have a font that it calls "FT".
+        return (isField || isAnnotation) && !admittedEntries_.contains(dict.GetObjectNumber());
     }
 
     // A resource may have the same name as the key of a destination.
