@@ -69,6 +69,13 @@ TEST_P(Converter, EmbedsTheFontsThatEveryPrinterHas)
     EXPECT_TRUE(outputOf("pdffonts Success/*a.pdf").contains("yes yes"));
 }
 
+TEST_P(Converter, KeepsBlackTextInOneColour)
+{
+    element.getField(GetParam() == "Distiller"_L1 ? "JobOption" : "Configuration").setValue("High Quality Print");
+    EXPECT_EQ(process("a.ps", "%!PS\n0 0 0 1 setcmykcolor" + page.mid(4)), JobResult::Finalize);
+    EXPECT_TRUE(outputOf("qpdf --qdf Success/*a.pdf -").contains("\n0 0 0 1 k\n"));
+}
+
 TEST_P(Converter, KeepsTheTitleInAllScripts)
 {
     // 上村 (表) and 下田, whose codes hold a line end and brackets.

@@ -42,7 +42,10 @@ def run(job, pdf, preset, profile, folder):
     content = mmap.mmap(job.fileno(), 0, access=mmap.ACCESS_READ) if os.fstat(job.fileno()).st_size else b""
     needed_pages, complaint, messages = expected_pages(content)
     files = [job.fileno(), pdf.fileno()]
-    options, run_profile = [], []
+    # These settings would mark all colours with profiles of Ghostscript's. A press that has another one then prints black text in all
+    # four colours.
+    options = ["-sColorConversionStrategy=LeaveColorUnchanged"] if preset == "/printer" else []
+    run_profile = []
     if profile:
         files.append(profile.fileno())
         run_profile = [f"/dev/fd/{profile.fileno()}"]
