@@ -203,6 +203,11 @@ milliseconds WatchFolder::scanIfReachable()
         }
         adopt(std::move(listing));
     }
+    // Whoever asks for a scan, or has just turned on debug messages, hears once more why files wait.
+    if (isForced) {
+        for (Candidate &candidate : m_candidates)
+            candidate.isLoggedAsBusy = false;
+    }
     if (leavesOriginals())
         findChangedOriginals();
     return checkCandidates();
@@ -522,7 +527,7 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
         return left;
     const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
     if (state == Writing::Open && !std::exchange(candidate.isLoggedAsBusy, true))
-        log_debug("File is busy with external application: "_L1 + pathOf(candidate.name), "WatchFolder::check");
+        log(LogType::Debug, u"File is busy with external application: %1"_s, pathOf(candidate.name));
     if (state == Writing::Open)
         return askWriterAgainAfter;
     // The system knows nothing of writers on other machines.

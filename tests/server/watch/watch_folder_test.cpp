@@ -174,6 +174,34 @@ TEST_F(WatchFolders, TakeALinkWithoutLookingForWritersBehindIt)
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
+// Operators turn on debug messages when a file waits already.
+TEST_F(WatchFolders, SayAnewWhyAFileWaitsWhenTheyAreAsked)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    drop("in/a.pdf");
+    QFile written(m_root.filePath("in/a.pdf"));
+    ASSERT_TRUE(written.open(QIODevice::WriteOnly));
+    WatchFolder folder(m_root.filePath("in"), 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    folder.scan();
+    LogManager &log = LogManager::instance();
+    log.setDatabaseFiles(m_root.filePath("logs"));
+    log.setLogDebugMessages(true);
+    folder.forceUpdate();
+    QList<LogRecord> records;
+    EXPECT_TRUE(waitFor([&] {
+        folder.scan();
+        records = log.getLogRecords({}, RecDebug);
+        return !records.isEmpty();
+    }));
+    EXPECT_EQ(records.value(0).argument, m_root.filePath("in/a.pdf"));
+    log.setLogDebugMessages(false);
+    log.closeDatabase();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
 TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
 {
     const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
