@@ -1,7 +1,13 @@
 // There is no jobArrived: jobs wait at the element until the timer takes them.
 
 function timerFired(s) {
-    s.setTimerInterval(60 * s.getPropertyValue("Minutes"));
+    const interval = 60 * s.getPropertyValue("Minutes");
+    if (s.getTimerInterval() === 0) {
+        // The flow has just started, and jobs that have waited before come back one after the other. They go on together.
+        s.setTimerInterval(Math.min(interval, 60));
+        return;
+    }
+    s.setTimerInterval(interval);
     const jobs = s.getJobs();
     if (jobs.length === 0)
         return;

@@ -57,12 +57,12 @@ protected:
     }
 
     // Starts a flow that collects the jobs of "in" into batches, which arrive in "out" under their plain names.
-    void startCollecting()
+    void startCollecting(const QString &minutes = "0.05")
     {
         installExample("Collect jobs", "script.js");
         FlowMaker maker("1", "Batches");
         auto collector = maker.element("Collect jobs", "Collect");
-        collector.getField("Minutes").setValue("0.05");
+        collector.getField("Minutes").setValue(minutes);
         collector.getField("Minutes").setProperty("Validation", "None"); // nobody else is in such a hurry
         maker.connect(maker.folder("In", folder("in")), collector);
         auto out = maker.folder("Out", folder("out"));
@@ -164,6 +164,20 @@ TEST_F(ExampleScripts, CollectBatchesThatLieSideBySideWhileTheOldestJobCantBeCop
         writeFile(folder("in/job %1.txt").arg(batch));
         EXPECT_TRUE(waitFor([&] { return entries("in").size() == 1 && entries("out").size() == batch; }));
     }
+}
+
+TEST_F(ExampleScripts, CollectInOneBatchWhatHasWaitedDuringARestart)
+{
+    constexpr int jobs = 10;
+    for (int i = 0; i < jobs; ++i)
+        writeFile(folder("in/job %1.txt").arg(i));
+    startCollecting("60");
+    ASSERT_TRUE(waitFor([&] { return entries("in").filter(QRegularExpression("^_")).size() == jobs; }));
+    ASSERT_TRUE(server.stop());
+    ASSERT_TRUE(changeStoredFlow(server.dataFolder("flows/Flow_1.xml"), "Collect", {{"Minutes", "0.1"}}));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty(); }));
+    EXPECT_EQ(entries("out").size(), 1);
 }
 
 // The server is killed as soon as a batch has arrived, while the jobs in it still wait for their end.
