@@ -33,6 +33,11 @@ bool FlowObject::isVersionOf(const FlowObject &other) const
     return getId() == other.getId() && getProperty(birthMark) == other.getProperty(birthMark);
 }
 
+QString FlowObject::getBirthMark() const
+{
+    return getProperty(birthMark);
+}
+
 QString FlowObject::getId() const
 {
     return getProperty(XMLKey::ID_);

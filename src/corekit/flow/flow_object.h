@@ -44,6 +44,9 @@ public:
     // True when both are versions of one object. Two designers may give the same id to different ones.
     bool isVersionOf(const FlowObject &other) const;
 
+    // What all versions of an object have in common, even when the server has given it another id. Empty in old flows.
+    QString getBirthMark() const;
+
     QString getId() const;
     QString getType() const;
     bool is(ElementType type) const;

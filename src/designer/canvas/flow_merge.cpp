@@ -79,21 +79,55 @@ void carryHeader(Flow &result, const Flow &left, const Flow &now)
         result.setFolderName(now.getFolderName());
 }
 
+// The server gives a new object another id when its own has been used before, perhaps by another designer. By old ids.
+QHash<QString, QString> changedIds(const Flow &left, const Flow &now)
+{
+    QHash<QString, QString> idsByMark;
+    for (const FlowObject &object : now.getFlowObjects())
+        if (!object.isVersionOf(left.getFlowObject(object.getId())) && !object.getBirthMark().isEmpty())
+            idsByMark.insert(object.getBirthMark(), object.getId());
+    QHash<QString, QString> changed;
+    if (idsByMark.isEmpty())
+        return changed;
+    for (const FlowObject &object : left.getFlowObjects())
+        if (const QString id = idsByMark.value(object.getBirthMark()); !id.isEmpty())
+            changed.insert(object.getId(), id);
+    return changed;
+}
+
+FlowPtr withNewIds(const Flow &flow, const QHash<QString, QString> &newIds)
+{
+    if (newIds.isEmpty())
+        return flow.shared_from_this();
+    const std::shared_ptr<Flow> renumbered = flow.clone();
+    const auto idNow = [&newIds](const QString &id) { return newIds.value(id, id); };
+    for (FlowObject object : renumbered->getFlowObjects()) {
+        object.setProperty(XMLKey::ID_, idNow(object.getId()));
+        if (!object.isConnection())
+            continue;
+        object.setSourceId(idNow(object.sourceId()));
+        object.setDestinationId(idNow(object.destinationId()));
+    }
+    return renumbered->freeze();
+}
+
 } // namespace
 
 FlowPtr moveTo(const Flow &target, const Flow &left, const Flow &now)
 {
-    const std::shared_ptr<Flow> result = target.clone();
-    carryHeader(*result, left, now);
+    const QHash<QString, QString> newIds = changedIds(left, now);
+    const FlowPtr known = withNewIds(left, newIds);
+    const std::shared_ptr<Flow> result = withNewIds(target, newIds)->clone();
+    carryHeader(*result, *known, now);
     for (const FlowObject &object : now.getFlowObjects()) {
-        const FlowObject before = left.getFlowObject(object.getId());
+        const FlowObject before = known->getFlowObject(object.getId());
         const FlowObject kept = result->getFlowObject(object.getId());
         if (before.isNull() && kept.isNull())
             result->createFlowObject(object);
         else if (!before.isNull() && !kept.isNull())
             carryFields(kept, before, object);
     }
-    for (const FlowObject &object : left.getFlowObjects())
+    for (const FlowObject &object : known->getFlowObjects())
         if (now.getFlowObject(object.getId()).isNull())
             result->removeFlowObject(object.getId());
     return result->freeze();

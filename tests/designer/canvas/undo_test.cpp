@@ -264,6 +264,35 @@ TEST(Undo, StepsThatJoinKeepTheFoldersMadeBetweenThem)
     expectFolders(view, made);
 }
 
+// The id of an element that was drawn and undone may count as used when it comes back.
+TEST(Undo, AnElementToWhichTheServerHasGivenAnotherIdGoesAndComesBackOnce)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    OstrelConnection connection;
+    FlowView view(server.flow(u"1"_s), {}, connection);
+    const QString before = contentOf(view);
+    const QString added = edits::addElement(view, u"Folder"_s, {400, 100});
+    const QString line = edits::connectElements(view, view.flow()->getFlowObjects().first().getId(), added);
+    edits::moveElements(view, {{added, {500, 100}}});
+    view.undoStack().undo();
+    const std::shared_ptr<ZECore::Flow> answer = view.flow()->clone();
+    answer->getFlowObject(added).setProperty(u"Id"_s, u"99"_s);
+    answer->getFlowObject(line).setDestinationId(u"99"_s);
+    answer->getHeader().getField(u"LastObjId"_s).setValue(u"99"_s);
+    view.replaceFlow(answer->freeze());
+
+    view.undoStack().redo();
+    const QString after = contentOf(view);
+    EXPECT_EQ(view.flow()->getFlowObject(u"99"_s).getFieldAsInt(u"Xpos"_s), 500);
+    EXPECT_EQ(view.flow()->getFlowObject(line).destinationId(), "99");
+    while (view.undoStack().canUndo())
+        view.undoStack().undo();
+    EXPECT_EQ(contentOf(view), before);
+    while (view.undoStack().canRedo())
+        view.undoStack().redo();
+    EXPECT_EQ(contentOf(view), after);
+}
+
 TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
 {
     const QTemporaryDir folder;
