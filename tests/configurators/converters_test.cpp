@@ -76,6 +76,13 @@ TEST_P(Converter, KeepsBlackTextInOneColour)
     EXPECT_TRUE(outputOf("qpdf --qdf Success/*a.pdf -").contains("\n0 0 0 1 k\n"));
 }
 
+TEST_P(Converter, LeavesAChartUprightWhoseLabelsAreNot)
+{
+    const QByteArray chart = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 400 300\n200 0 translate 90 rotate";
+    EXPECT_EQ(process("a.eps", chart + page.mid(4) + "%%EOF\n"), JobResult::Finalize);
+    EXPECT_TRUE(outputOf("pdfinfo Success/*a.pdf").contains("Page rot:        0"));
+}
+
 TEST_P(Converter, KeepsTheTitleInAllScripts)
 {
     // 上村 (表) and 下田, whose codes hold a line end and brackets.

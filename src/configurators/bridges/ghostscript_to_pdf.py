@@ -42,10 +42,7 @@ def run(job, pdf, preset, profile, folder):
     content = mmap.mmap(job.fileno(), 0, access=mmap.ACCESS_READ) if os.fstat(job.fileno()).st_size else b""
     needed_pages, complaint, messages = expected_pages(content)
     files = [job.fileno(), pdf.fileno()]
-    # These settings would mark all colours with profiles of Ghostscript's. A press that has another one then prints black text in all
-    # four colours.
-    options = ["-sColorConversionStrategy=LeaveColorUnchanged"] if preset == "/printer" else []
-    run_profile = []
+    options, run_profile = options_against_changes(preset, content), []
     if profile:
         files.append(profile.fileno())
         run_profile = [f"/dev/fd/{profile.fileno()}"]
@@ -108,6 +105,18 @@ def preset_for(settings):
     return "/default"
 
 
+def options_against_changes(preset, content):
+    """What Ghostscript's own settings would do beside compressing pictures."""
+    options = []
+    # These would mark all colours with profiles of Ghostscript's. A press that has another one then prints black text in all four colours.
+    if preset == "/printer":
+        options.append("-sColorConversionStrategy=LeaveColorUnchanged")
+    # An EPS file is placed as it is. A chart whose labels run upwards would lie on its side.
+    if is_eps(content):
+        options.append("-dAutoRotatePages=/None")
+    return options
+
+
 def open_settings(path):
     """A copy that asks for JPEG in place of JPEG 2000. Ghostscript can't write that, and would refuse the whole file."""
     copy = tempfile.TemporaryFile()
@@ -143,10 +152,14 @@ def last_comment(content, name, value=rb""):
     return None
 
 
+def is_eps(content):
+    return b" EPSF-" in content[:64]
+
+
 def crop_to_bounding_box(content):
     """Ghostscript makes the page as large as an EPS file only when the header gives the size. When that stands at the end, whatever
     lies outside a usual page would be missing."""
-    if b" EPSF-" not in content[:64] or not last_comment(content[:HEADER], b"%%BoundingBox:", rb"\(atend\)"):
+    if not is_eps(content) or not last_comment(content[:HEADER], b"%%BoundingBox:", rb"\(atend\)"):
         return []
     box = last_comment(content, b"%%BoundingBox:", rb" +".join([rb"(-?[0-9.]+)"] * 4))
     if not box:
