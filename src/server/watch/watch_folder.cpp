@@ -42,6 +42,7 @@ constexpr auto coarsestClockTick = 2s;
 
 constexpr auto shortestWait = 100ms;
 constexpr auto askWriterAgainAfter = 1s;
+constexpr auto longestPauseOfWriters = 10min;
 constexpr auto longestRetryPause = 32s;
 
 // For another user's file on this machine that was there before we could follow who writes it, or when the system does not let
@@ -206,7 +207,7 @@ milliseconds WatchFolder::scanIfReachable()
     // Whoever asks for a scan, or has just turned on debug messages, hears once more why files wait.
     if (isForced) {
         for (Candidate &candidate : m_candidates)
-            candidate.isLoggedAsBusy = false;
+            candidate.loggedAsBusy.reset();
     }
     if (leavesOriginals())
         findChangedOriginals();
@@ -323,7 +324,8 @@ QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
         return readable;
     }
     if (!m_unreadableNames.contains(from))
-        log(LogType::Error, u"The name of '%1' is not valid UTF-8 and can't be changed; it is not processed"_s, readable);
+        log(LogType::Error, u"The name of '%1' is not valid UTF-8 and can't be changed; it is not processed"_s, readable,
+            readable);
     m_unreadableNames.insert(from);
     return {};
 }
@@ -506,7 +508,7 @@ void WatchFolder::passOver(Candidate &candidate)
         log(LogType::Warning,
             QFileInfo(path).isSymLink() ? u"'%1' is a link that leads nowhere; it is not processed"_s
                                         : u"'%1' can't be read completely now; it waits"_s,
-            candidate.name);
+            candidate.name, candidate.name);
     candidate.nextCheck = Clock::now() + m_period.now();
 }
 
@@ -526,10 +528,10 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
     if (const Clock::duration left = restLeft(candidate, checkSizeThenMovePeriod()); left > 0s)
         return left;
     const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
-    if (state == Writing::Open && !std::exchange(candidate.isLoggedAsBusy, true))
-        log(LogType::Debug, u"File is busy with external application: %1"_s, pathOf(candidate.name));
-    if (state == Writing::Open)
+    if (state == Writing::Open) {
+        tellOfWriter(candidate);
         return askWriterAgainAfter;
+    }
     // The system knows nothing of writers on other machines.
     if (!m_isLocal)
         return restLeft(candidate, restOfUploads());
@@ -544,6 +546,14 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
             u"not changed counts"_s,
             getFolder());
     return m_writers ? std::min<Clock::duration>(restLeft(candidate, restWhenWriterIsUnknown), askWriterAgainAfter) : 0s;
+}
+
+// That a program saves a file is no news. When it has not gone on for long, somebody may look for the job.
+void WatchFolder::tellOfWriter(Candidate &candidate) const
+{
+    const LogType type = restLeft(candidate, longestPauseOfWriters) > 0s ? LogType::Debug : LogType::Info;
+    if (std::exchange(candidate.loggedAsBusy, type) != type)
+        log(type, u"File is busy with external application: %1"_s, pathOf(candidate.name), candidate.name);
 }
 
 // For a folder, one open file outweighs all others, and one unknown file all that are closed. A link counts as itself: it may
@@ -648,9 +658,9 @@ QString WatchFolder::pathOf(const QString &name) const
     return getFolder() + u'/' + name;
 }
 
-void WatchFolder::log(LogType type, const QString &text, const QString &argument) const
+void WatchFolder::log(LogType type, const QString &text, const QString &argument, const QString &item) const
 {
-    LogMessage record{.type = type, .text = text, .argument = argument, .folder = getFolder()};
+    LogMessage record{.type = type, .text = text, .argument = argument, .folder = getFolder(), .file = fileNameOf(item)};
     if (const FlowPtr flow = IFlowManager::instance()->getFlow(flowId())) {
         record.flow = flow->getFlowName();
         record.element = flow->getFlowObject(flowObjectId()).getName();

@@ -95,7 +95,9 @@ private:
         Extent extent;
         Clock::time_point unchangedSince;
         Clock::time_point nextCheck;
-        bool isLoggedAsBusy = false;
+
+        // How the log was told that somebody has it open for writing.
+        std::optional<LogType> loggedAsBusy;
 
         // The server was refused, and still lacks the rights to take it.
         bool isClosed = false;
@@ -127,6 +129,7 @@ private:
     bool mayTake(const QString &path) const;
     Clock::duration restLeft(const Candidate &, std::chrono::seconds rest) const;
     Clock::duration timeUntilComplete(Candidate &);
+    void tellOfWriter(Candidate &) const;
     platform::Writing writingStateOf(const QByteArray &path, bool isFolder) const;
     void offer(Candidate &);
     static void postpone(Candidate &);
@@ -134,7 +137,9 @@ private:
     bool isOpenFor(const QString &path) const;
     bool wouldList(const QString &name) const;
     QString pathOf(const QString &name) const;
-    void log(LogType, const QString &text, const QString &argument) const;
+
+    // What is logged with the name of an item is found by whoever looks for that job.
+    void log(LogType, const QString &text, const QString &argument, const QString &item = {}) const;
 
     const ScanPeriod m_period;
     std::function<void()> m_requestScan = [] {};

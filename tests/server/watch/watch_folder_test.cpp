@@ -196,7 +196,7 @@ TEST_F(WatchFolders, SayAnewWhyAFileWaitsWhenTheyAreAsked)
         records = log.getLogRecords({}, RecDebug);
         return !records.isEmpty();
     }));
-    EXPECT_EQ(records.value(0).argument, m_root.filePath("in/a.pdf"));
+    EXPECT_EQ(records.value(0).file, "a.pdf");
     log.setLogDebugMessages(false);
     log.closeDatabase();
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
