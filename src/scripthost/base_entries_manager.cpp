@@ -42,7 +42,7 @@ std::unique_ptr<ScriptEngine> loadedEngine(const ScriptCodeAndLangStruct &code, 
 {
     auto engine = ScriptEngine::create(code.isJavaScript ? ScriptLanguage::JavaScript : ScriptLanguage::VBScript, environment);
     reportErrorsTo(*environment, *engine, code.isJavaScript);
-    // A JavaScript engine is made with the variable. In VBScript it starts as Empty.
+    // JavaScript is loaded with the variable. In VBScript it starts as Empty.
     if (!code.isJavaScript)
         engine->setVariable(FrameworkConstants::PERSISTENT, persistentValue);
     return engine->load(code.text, environment->call().elementName) ? std::move(engine) : nullptr;

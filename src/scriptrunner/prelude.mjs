@@ -144,8 +144,6 @@ export default function (session, global, classes, handleName) {
         },
         substr(start, length = Infinity) { return substr.call(this, start, length); }
     });
-    // An element may keep it from one call to the next.
-    global.persistent = "";
     for (const name of keys(classes)) {
         const make = global[name] = function (...given) { return session.construct(name, given); };
         classes[name].forEach(f => { make[f] = (...given) => forward(name, f, session.staticParameters(name, f), given); });

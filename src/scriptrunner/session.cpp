@@ -193,6 +193,8 @@ RunnerMessage Session::answer(const RunnerMessage &request)
 RunnerMessage Session::load(const QString &text, const QString &name)
 {
     m_scriptText = text;
+    // An element may keep it from one call to the next. An expression, which is not loaded, has no such variable.
+    m_engine.globalObject().setProperty(u"persistent"_s, u""_s);
     return evaluate(text + lookUpText, name, m_lookUp);
 }
 
