@@ -136,6 +136,11 @@ Lease JobRun::keepOpen() const
     return Lease([gate = m_gate] { gate->leave(); });
 }
 
+bool JobRun::isChangingFiles() const
+{
+    return m_gate->isInUse();
+}
+
 JobStep JobRun::step()
 {
     return JobStep(m_claim, ticket(), m_gate);

@@ -98,6 +98,9 @@ public:
     // step can be committed meanwhile.
     Lease keepOpen() const;
 
+    // True while a step moves or copies files, which may take long, and while an element has such a lease.
+    bool isChangingFiles() const;
+
     // The step can't be committed once the run is closed.
     JobStep step();
 

@@ -14,6 +14,12 @@ public:
 
     void leave() { change(State::Changing, State::Open); }
 
+    bool isInUse() const
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_state == State::Changing;
+    }
+
     // False when the run is closed already, or is changing files.
     bool close() { return change(State::Open, State::Closed); }
 
@@ -29,7 +35,7 @@ private:
         return true;
     }
 
-    std::mutex m_mutex;
+    mutable std::mutex m_mutex;
     State m_state = State::Open;
 };
 

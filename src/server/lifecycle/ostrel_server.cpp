@@ -575,17 +575,22 @@ void OstrelServer::stopFlows()
 {
     m_schedule.refuseStarts();
     const auto began = std::chrono::steady_clock::now();
+    const auto onlyCopies = [this](const QString &flowId) {
+        const QList<RunningJob> jobs = m_dispatcher.runningJobs(flowId);
+        return std::ranges::all_of(jobs, &RunningJob::isChangingFiles) && !m_processor.hasRunningTimer(flowId);
+    };
     QStringList remembered;
     int tries = 0;
     for (QStringList running = m_schedule.stopAllFlows(); !running.isEmpty(); running = m_schedule.stopAllFlows()) {
         const auto waited = std::chrono::steady_clock::now() - began;
         if (waited >= tries * timePerStopTry)
             log_debug(u"Stopping all flows: try number "_s + QString::number(tries++), "OstrelServer::stopFlows");
-        if (waited > forceQuitAfter)
+        if (waited > forceQuitAfter) {
             setStatus(XMLKey::FORCEQUIT + u':' + describeRunningJobs(running));
-        if (waited > forceQuitAfter && running != remembered) {
+            running.removeIf(onlyCopies); // A script or a program that hangs may hold up each shutdown, but no copy does.
+            if (running != remembered)
+                m_schedule.rememberToSkip(running);
             remembered = running;
-            m_schedule.rememberToSkip(running);
         }
         m_maintenance.wake(flowsTask);
         std::this_thread::sleep_for(stoppingFlowsPoll);

@@ -366,7 +366,8 @@ QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
     QList<RunningJob> jobs;
     for (const Active &active : m_active) {
         if (flowId.isEmpty() || active.flowId == flowId)
-            jobs << RunningJob{active.flowId, active.tool->getShortName(), active.elementName, fileNameOf(active.jobPath)};
+            jobs << RunningJob{active.flowId, active.tool->getShortName(), active.elementName, fileNameOf(active.jobPath),
+                               active.run->isChangingFiles()};
     }
     return jobs;
 }

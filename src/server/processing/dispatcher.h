@@ -24,6 +24,9 @@ struct RunningJob
     QString module;
     QString elementName;
     QString fileName;
+
+    // True while files are moved or copied. That may take long, but unlike a script or a program it doesn't hang.
+    bool isChangingFiles = false;
 };
 
 // Takes the jobs that can run now and gives each to a thread. Its own thread sleeps until something has changed, and never

@@ -250,6 +250,13 @@ bool FlowProcessor::hasStopped(const QString &id) const
     return std::all_of(runnables.begin(), runnables.end(), [](const auto &runnable) { return runnable->hasStopped(); });
 }
 
+bool FlowProcessor::hasRunningTimer(const QString &id) const
+{
+    return std::ranges::any_of(runnablesOf(id), [](const auto &runnable) {
+        return runnable->getType() == RunnableType::ElementTimer && !runnable->hasStopped();
+    });
+}
+
 void FlowProcessor::deleteFlow(const QString &id)
 {
     const std::shared_ptr<ActiveFlow> active = findActive(id);

@@ -37,6 +37,9 @@ public:
     // True when nothing of the flow runs any more.
     bool hasStopped(const QString &id) const;
 
+    // True while the call of a script's timer runs.
+    bool hasRunningTimer(const QString &id) const;
+
     // Forgets the flow. Call it after its last run has ended.
     void deleteFlow(const QString &id);
 

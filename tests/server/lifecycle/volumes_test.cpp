@@ -150,6 +150,33 @@ TEST_F(Volumes, APowerCutLosesAndDoublesNoJob)
                     {path("a/in"), path("a/branch"), path("a/near"), path("b/away"), path("a/back")});
 }
 
+// When the machine shuts down, the server is killed in the end. But nobody has turned the flow off.
+TEST_F(Volumes, AFlowWhoseCopyHoldsUpTheShutdownRunsAgain)
+{
+    ScratchVolume disk = ScratchVolume::disk(path("out"));
+    if (!disk.mount())
+        GTEST_SKIP() << "This machine has no loop devices.";
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
+    activate(m_maker);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Flow '%1' was activated"); }));
+    disk.setFrozen(true);
+    dropJobs(path("in"), 0, 1);
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Moving job..."); }));
+    m_server.askToStop();
+    const auto isHeldUp = [&] {
+        std::string status;
+        Designer{m_server}(ostrelservice::soap_call_ostrelservice__GetServerStatus, status);
+        return status.starts_with("forcequit");
+    };
+    EXPECT_TRUE(waitFor(isHeldUp, 20s));
+    ::kill(pid_t(m_server.processId()), SIGKILL);
+    disk.setFrozen(false);
+    m_server.kill();
+    ASSERT_TRUE(m_server.start());
+    expectAllArrive(1, {path("out")}, {path("in")});
+}
+
 TEST_F(Volumes, AFolderMountedOntoItselfIsNoShare)
 {
     m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));

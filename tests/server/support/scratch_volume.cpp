@@ -6,6 +6,7 @@
 #include <QProcess>
 
 #include <fcntl.h>
+#include <linux/fs.h>
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -73,6 +74,14 @@ void ScratchVolume::cutPower()
     const int root = ::open(QFile::encodeName(m_point), O_RDONLY | O_CLOEXEC);
     if (::ioctl(root, shutDown, &withoutFlushingTheLog) != 0)
         qFatal("The power of %s can't be cut", qPrintable(m_point));
+    ::close(root);
+}
+
+void ScratchVolume::setFrozen(bool frozen)
+{
+    const int root = ::open(QFile::encodeName(m_point), O_RDONLY | O_CLOEXEC);
+    if (::ioctl(root, frozen ? FIFREEZE : FITHAW, 0) != 0)
+        qFatal("%s can't be frozen or thawed", qPrintable(m_point));
     ::close(root);
 }
 

@@ -35,6 +35,9 @@ public:
     // Makes it write all that it has in memory.
     void flush();
 
+    // While it is frozen, whoever writes there waits.
+    void setFrozen(bool frozen);
+
 private:
     ScratchVolume(const QString &mountPoint, const QStringList &mountArguments);
 
