@@ -168,7 +168,7 @@ void MetadataManager::removeUnreferenced()
         return;
     const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
     QSet<QString> unreferenced;
-    for (const QFileInfo &file : QDir(place).entryInfoList(QDir::Files)) {
+    for (const QFileInfo &file : QDir(place).entryInfoList(QDir::Files | QDir::Hidden)) {
         if (file.lastModified() < yesterday)
             unreferenced.insert(file.fileName());
     }

@@ -293,6 +293,10 @@ bool OstrelServer::openData()
     // Where new jobs of scripts wait.
     for (const QString &flow : foldersIn(values->backing))
         settleStagedCopiesBelow(flow + u"/internal"_s);
+    // Files are replaced there.
+    settleStagedCopiesBelow(values->propertySets);
+    for (const QString &folder : {values->flows, values->settings})
+        (void)FileManager::instance().settleStagedCopies(folder);
     JobFiles::removeEmptyPlaces(values->taken);
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))

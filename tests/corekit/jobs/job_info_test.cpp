@@ -121,7 +121,8 @@ TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
     const QString replaced = manager.getDatasetPath(job, u"Own"_s);
     ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("3")));
     const QString own = manager.getDatasetPath(job, u"Own"_s);
-    ASSERT_TRUE(makeOld(shared) && makeOld(replaced) && makeOld(own));
+    const QString unfinished = QFileInfo(own).path() + "/.0123456789abcdef0123456789abcdef.part";
+    ASSERT_TRUE(makeOld(shared) && makeOld(replaced) && makeOld(own) && makeOld(unfinished));
     other.setDataset(job.getDatasets().at(0));
     ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(job));
     ASSERT_TRUE(FileManager::instance().claim(other.getJobId()).save(other));
@@ -129,7 +130,7 @@ TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
 
     manager.removeUnreferenced();
     EXPECT_TRUE(QFile::exists(own));
-    EXPECT_FALSE(QFile::exists(replaced));
+    EXPECT_FALSE(QFile::exists(replaced) || QFile::exists(unfinished));
     FileManager::instance().claim(job.getJobId()).removeTicket();
     manager.removeUnreferenced();
     EXPECT_TRUE(QFile::exists(shared)) << "a finished job may go on in another flow";

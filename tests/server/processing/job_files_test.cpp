@@ -146,7 +146,10 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     writeFile(server.root() + "/secret.txt", "secret");
     writeFile(server.root() + "/job/pages/a.pdf");
     openToAll(server.root() + "/job/pages");
-    writeFile(server.dataFolder("taken") + "/0000001/.0123456789abcdef0123456789abcdef.part");
+    const QString unfinished = "/.0123456789abcdef0123456789abcdef.part";
+    writeFile(server.dataFolder("taken") + "/0000001" + unfinished);
+    for (const char *folder : {"flows", "settings", "PropertySets/1"})
+        writeFile(server.dataFolder(folder) + unfinished);
     const QString earlier = JobName::prefixFor(900);
     const QString cutShort = server.dataFolder("ProblemFiles/Bench/.") + earlier + ".part";
     const QString cutShortInScript = server.dataFolder("backing/Bench/internal/new jobs") + "/." + earlier + ".part";
@@ -163,6 +166,8 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     EXPECT_EQ(QDir(server.dataFolder("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
     EXPECT_FALSE(QFile::exists(cutShort));
     EXPECT_FALSE(QFile::exists(cutShortInScript));
+    for (const char *folder : {"flows", "settings", "PropertySets/1"})
+        EXPECT_FALSE(QFile::exists(server.dataFolder(folder) + unfinished)) << folder;
 }
 
 TEST_F(JobFilesFlow, AJobThatWasTakenApartIsNotMissed)
