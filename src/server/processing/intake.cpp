@@ -277,8 +277,11 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
             return u"it is no longer written"_s;
         // Thousands of files may lie where the server lacks the rights, and one says enough.
         const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
-        if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported))
-            Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
+        if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported)) {
+            const char *text = hasTooLongName(step) ? "Failed to add unique name prefix; the name is too long for that disk"
+                                                    : "Failed to add unique name prefix";
+            Logging::instance().log(recordFor(LogType::Error, text, path, flow, element));
+        }
         if (step.failure() == JobStep::Failure::NoSpace) {
             const QString shortage = describeShortage();
             if (!m_reported.repeats({}))

@@ -1,6 +1,10 @@
 #include "server/tools/move_failure.h"
 
+#include <QFile>
 #include <QFileInfo>
+
+#include <cerrno>
+#include <sys/stat.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -8,6 +12,15 @@ using namespace Qt::StringLiterals;
 JobResult holdForShortage(JobRun &run)
 {
     return logAndHold(run, describeShortage());
+}
+
+bool hasTooLongName(const JobStep &step)
+{
+    const auto isRefused = [](const IJT &ticket) {
+        struct stat status;
+        return ::lstat(QFile::encodeName(ticket.getActiveFileName()), &status) != 0 && errno == ENAMETOOLONG;
+    };
+    return step.failure() == JobStep::Failure::Other && std::ranges::any_of(step.tickets(), isRefused);
 }
 
 JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &folder)
@@ -22,6 +35,8 @@ JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &fol
     LogMessage record{LogType::Error, u"Failed to move job to folder '%1'"_s};
     if (step.failure() == JobStep::Failure::NameTaken)
         record.text += "; it holds a job of the same name"_L1;
+    else if (hasTooLongName(step))
+        record.text += "; its name is too long for that disk"_L1;
     else if (!reason.isEmpty())
         record.text += "; "_L1 + reason.section("; "_L1, -1); // It begins with words like ours.
     record.argument = QFileInfo(folder).fileName().isEmpty() ? folder : QFileInfo(folder).fileName();
