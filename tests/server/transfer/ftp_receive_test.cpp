@@ -88,11 +88,12 @@ TEST_F(FtpReceiving, WhatCouldNotBeRemovedIsNotTakenAgainWhenOriginalsMayStay)
     ASSERT_TRUE(m_server.start());
     ASSERT_TRUE(waitFor([&] { return QFile::remove(outOf("Kept") + "/sticky.pdf"); }));
     EXPECT_TRUE(m_server.stop());
-    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Kept", {{"LeaveOriginals", "Yes"}}));
+    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Kept",
+                                 {{"LeaveOriginals", "Yes"}, {"FTPDirectory", "in"}}));
     writeFile(home() + "/in/z.pdf");
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Kept") + "/z.pdf"); }));
-    EXPECT_FALSE(QFile::exists(outOf("Kept") + "/sticky.pdf"));
+    EXPECT_FALSE(waitFor([&] { return QFile::exists(outOf("Kept") + "/sticky.pdf"); }, std::chrono::seconds(1)));
     EXPECT_TRUE(m_server.stop());
 }
 
