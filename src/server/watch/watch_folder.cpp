@@ -258,7 +258,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         listing.closed << (relative.isEmpty() ? getFolder() : pathOf(relative));
     if (!entries || ::fstat(::dirfd(entries.get()), &status) != 0) {
         if (!isClosed)
-            m_isForced = true; // Its time stays, so only a tenth scan would list it again.
+            m_listedAt = {}; // Its time stays, so only a tenth scan would list it again.
         return;
     }
     listing.folderTimes.insert(folder, modifiedOf(status));
@@ -281,7 +281,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         const QString item = relative.isEmpty() ? name : relative + u'/' + name;
         const std::optional<bool> kind = leadsToFolder(*entry, path);
         if (!kind) { // A folder that is to be searched would be taken as a job.
-            m_isForced = true;
+            m_listedAt = {};
             continue;
         }
         const bool isFolder = *kind;
@@ -294,7 +294,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         }
     }
     if (errno != 0)
-        m_isForced = true;
+        m_listedAt = {};
     if (level > 1 && isEmpty)
         sawEmptyFolder(pathOf(relative), level - 1, modifiedOf(status));
 }

@@ -164,6 +164,8 @@ private:
     QHash<QByteArray, qint64> m_folderTimes;
     QHash<QString, QByteArray> m_pathsOnDisk;
     QStringList m_closedWhenListed;
+
+    // Zero when a part could not be listed, so that the next scan tries again.
     std::chrono::system_clock::time_point m_listedAt;
 
     // Items that were reported and are still there.
