@@ -39,6 +39,8 @@ protected:
 };
 
 const QByteArray page = "%!PS\n/Courier 20 selectfont 72 72 moveto (Hello press) show showpage\n";
+const QByteArray chart =
+    "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 400 300\n200 0 translate 90 rotate" + page.mid(4) + "%%EOF\n";
 
 } // namespace
 
@@ -78,8 +80,7 @@ TEST_P(Converter, KeepsBlackTextInOneColour)
 
 TEST_P(Converter, LeavesAChartUprightWhoseLabelsAreNot)
 {
-    const QByteArray chart = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 400 300\n200 0 translate 90 rotate";
-    EXPECT_EQ(process("a.eps", chart + page.mid(4) + "%%EOF\n"), JobResult::Finalize);
+    EXPECT_EQ(process("a.eps", chart), JobResult::Finalize);
     EXPECT_TRUE(outputOf("pdfinfo Success/*a.pdf").contains("Page rot:        0"));
 }
 
@@ -163,6 +164,8 @@ TEST_F(Distiller, FollowsItsSettingsFile)
               JobResult::Finalize);
     EXPECT_TRUE(results().value("a.pdf").startsWith("%PDF-1.3"));
     EXPECT_TRUE(results().value("a.pdf").contains("/FontFile"));
+    EXPECT_EQ(process("a.eps", chart), JobResult::Finalize);
+    EXPECT_FALSE(results().value("a.pdf").contains("/Rotate 90"));
 
     writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/Capital.JOBOPTIONS"), "% A name alone would not lead to this file.");
     EXPECT_FALSE(plugin->hasProperty("Capital", {}));

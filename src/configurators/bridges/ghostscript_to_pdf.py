@@ -46,7 +46,8 @@ def run(job, pdf, preset, profile, folder):
     if profile:
         files.append(profile.fileno())
         run_profile = [f"/dev/fd/{profile.fileno()}"]
-        options, warnings = read_settings(profile.read())
+        needed_options, warnings = read_settings(profile.read())
+        options += needed_options
         messages = warnings + messages
     # Ghostscript would leave out the fonts that every printer has. Only a settings file may name fonts that are not to be embedded.
     options += ["-c", "<< /NeverEmbed [] >> setdistillerparams", "-f", *run_profile, *crop_to_bounding_box(content)]
