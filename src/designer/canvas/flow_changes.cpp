@@ -96,7 +96,16 @@ void keepValue(const FlowObjectField &from, FlowObjectField to)
         to.setProperty(XMLKey::SUBTYPE, from.getSubType());
 }
 
-// Takes the fields of the chosen package. Fields of the same name keep their values; an unreadable package changes nothing.
+// These fields say what can be connected, and how. The package alone decides that.
+bool isAboutConnections(const QString &field)
+{
+    static const QStringList names{XMLKey::CATEGORY, XMLKey::CONNECTIONTYPE, XMLKey::INCOMINGCONNECTIONS,
+                                   XMLKey::OUTGOINGCONNECTIONS};
+    return names.contains(field);
+}
+
+// Takes the fields of the chosen package. What users have set in fields of the same name stays; an unreadable package changes
+// nothing.
 void takeScriptFields(FlowObject element, const QString &package)
 {
     const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(XMLValues::SCRIPTELEMENT);
@@ -111,7 +120,8 @@ void takeScriptFields(FlowObject element, const QString &package)
         if (definition.hasField(field.getName()))
             continue;
         element.addField(field);
-        if (const FlowObjectField present = before.getField(field.getName()); !present.isNull())
+        const FlowObjectField present = before.getField(field.getName());
+        if (!present.isNull() && !isAboutConnections(field.getName()))
             keepValue(present, element.getField(field.getName()));
     }
 }

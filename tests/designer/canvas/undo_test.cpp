@@ -328,3 +328,23 @@ TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
     view.undoStack().undo();
     EXPECT_FALSE(view.flow()->getFlowObject(id).hasField(u"Limit"_s));
 }
+
+TEST(Undo, AnEditedPackageSaysAnewWhatCanBeConnected)
+{
+    const QTemporaryDir folder;
+    const QString package = folder.filePath(u"Sort.sscript"_s);
+    StandIn server({twoFolders(u"Jobs"_s)});
+    OstrelConnection connection;
+    FlowView view(server.flow(u"1"_s), {}, connection);
+    const QString id = edits::addElement(view, u"ScriptElement"_s, {64, 256});
+    const QList<FlowObject> folders = view.flow()->getFlowObjects(ZECore::ElementType::Folder);
+    for (const QString &ways : {u"One"_s, u"Unlimited"_s}) {
+        const QString declaration = u"<Object><ElementFields><Name>Sort</Name><ConnectionType>Move</ConnectionType>"
+                                    "<OutgoingConnections>%1</OutgoingConnections></ElementFields></Object>"_s.arg(ways);
+        ASSERT_TRUE(ZECore::ScriptPackageManager::create(package, declaration, u"function jobArrived(s, job) {}"_s, true, {}));
+        edits::changeFields(view, {id}, {{u"ScriptPackage"_s, package, {}}});
+        for (const FlowObject &target : folders)
+            edits::connectElements(view, id, target.getId());
+        EXPECT_EQ(view.flow()->getOutgoingConnections(id).size(), ways == "One"_L1 ? 1 : folders.size());
+    }
+}
