@@ -154,7 +154,10 @@ bool JobName::isCut(const QString &name, const QString &originalName, bool isFol
     const auto [base, suffix] = splitOffSuffix(whole);
     const bool isNumber = std::ranges::all_of(suffix.mid(1), [](QChar letter) { return letter.isDigit(); });
     const QString original = isFolder || isNumber ? whole : base;
-    return original != name && original.startsWith(splitOffSuffix(name).first + u'.');
+    // "Flyer 4.pdf.zip" was "Flyer 4.12.eps", too.
+    const auto [packed, packing] = splitOffSuffix(name);
+    const QString unpacked = packing == u".zip" ? packed : name;
+    return original != name && original != unpacked && original.startsWith(splitOffSuffix(unpacked).first + u'.');
 }
 
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)

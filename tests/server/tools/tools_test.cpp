@@ -402,6 +402,25 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
 }
 
+TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArriveWhenTheyArePackedLater)
+{
+    const FlowObject type = maker.element("FileType", "Type");
+    const FlowObject between = maker.folder("Between", server.root() + "/between");
+    const FlowObject compress = maker.element("Compress", "Compress");
+    const FlowObject end = maker.folder("Out", out());
+    setFields(type, {{"FileType", "PDF document (*.pdf)"}});
+    setFields(end, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+    maker.connect(maker.folder("In", in()), type);
+    maker.connect(type, between, "Move");
+    maker.connect(between, compress);
+    maker.connect(compress, end, "Move");
+    writeFile(in() + "/Flyer 4.11.eps", "first");
+    start();
+    expectResults({"Flyer 4.pdf.zip"});
+    writeFile(in() + "/Flyer 4.12.eps", "second");
+    expectResults({"Flyer 4.pdf.zip", "Flyer 4.pdf~76A45822.zip"});
+}
+
 TEST_F(ToolFlow, AJobOfFileTypeWaitsWhileTheFolderBehindItIsAway)
 {
     build("FileType", {{"FileType", "PDF document (*.pdf)"}});
