@@ -116,6 +116,10 @@ private:
 Owned<GMimeStream> decodedStream(GMimeStream *raw, GMimeContentEncoding encoding)
 {
     Owned<GMimeStream> stream(g_mime_stream_filter_new(raw));
+    if (encoding == GMIME_CONTENT_ENCODING_UUENCODE) { // The library loses the place in a large file when lines end with "\r\n".
+        const Owned<GMimeFilter> filter(g_mime_filter_dos2unix_new(FALSE));
+        g_mime_stream_filter_add(GMIME_STREAM_FILTER(stream.get()), filter.get());
+    }
     if (encoding == GMIME_CONTENT_ENCODING_QUOTEDPRINTABLE || encoding == GMIME_CONTENT_ENCODING_UUENCODE) {
         const Owned<GMimeFilter> filter(g_mime_filter_basic_new(encoding, FALSE));
         g_mime_stream_filter_add(GMIME_STREAM_FILTER(stream.get()), filter.get());

@@ -68,6 +68,14 @@ QString decodeUtf8OrLocal(const QByteArray &bytes)
     return isUtf8 ? Encode::decodeUtf8(bytes) : Encode::decodeLocal(bytes);
 }
 
+// ISO-2022-JP names its character set whenever that changes. Texts that were put together name two in a row, such as a subject in
+// several pieces, and the codec takes what is written in the first one, nothing, for an error.
+QByteArray withoutEmptyPieces(const QByteArray &bytes)
+{
+    static const QRegularExpression unusedSet(u"\x1B(?:\\(|\\$\\(?)[@-Z](?=\x1B(?:\\(|\\$\\(?)[@-Z])"_s);
+    return QString::fromLatin1(bytes).remove(unusedSet).toLatin1();
+}
+
 } // namespace
 
 QString Encode::decode(const QByteArray &bytes)
@@ -134,7 +142,10 @@ QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
     // As in a browser, Latin 1 is one of them, too.
     const bool isLatin1 = QStringConverter::encodingForName(codec) == QStringConverter::Latin1;
     QStringDecoder decoder(isLatin1 ? westernCodePage : codePageFor(codec).constData());
-    return decoder.isValid() ? QString(decoder.decode(bytes)) : QString();
+    if (!decoder.isValid())
+        return {};
+    const bool changesSets = codec.contains("2022");
+    return decoder.decode(changesSets ? withoutEmptyPieces(bytes) : bytes);
 }
 
 QString Encode::decodeUtf16(const QByteArray &bytes)

@@ -233,6 +233,13 @@ TEST_F(MailReader, FilesComeWhole)
     ASSERT_TRUE(neverSent && neverSent->files.size() == 1) << m_problem.text;
     EXPECT_EQ(contentOf(neverSent->files[0].path), "hello!");
 
+    const QByteArray line = 'M' + QByteArray("!!!!").repeated(15) + "\r\n"; // 45 bytes.
+    const auto uuencoded = read("Subject: Job\r\nContent-Type: application/pdf\r\nContent-Transfer-Encoding: x-uuencode\r\n\r\n"
+                                "begin 644 a.pdf\r\n" +
+                                line.repeated(2000) + "`\r\nend\r\n");
+    ASSERT_TRUE(uuencoded && uuencoded->files.size() == 1) << m_problem.text;
+    EXPECT_TRUE(contentOf(uuencoded->files[0].path) == QByteArray("\x04\x10\x41").repeated(15 * 2000)) << "a large one, too";
+
     const QByteArray form =
         "Subject: Job\n" + together("mixed", {plain("Name: Bea"), part("application/pdf", "aGVsbG8h\n", base64)});
     for (const QByteArray &lineEnd : {QByteArray("\r\r\n"), QByteArray(" \n")}) {

@@ -60,6 +60,7 @@ TEST(NameText, MailHeadersAreDecodedWordByWord)
         {"[f\xC3\xBCr Anna] =?utf-8?Q?Gr=C3=BC=C3=9Fe?=", "[für Anna] Grüße"},
         {"\x80", "€"},
         {"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=", "日本"},
+        {"=?ISO-2022-JP?B?GyRCRnwbKEI=?=\r\n =?ISO-2022-JP?B?GyRCS1wbKEI=?=", "日本"},
     };
     // Qt 6.4 takes UTF-8 that was read as Latin 1 for equal to the right text when that is a "const char *".
     for (const auto &c : cases)
