@@ -79,19 +79,25 @@ void carryHeader(Flow &result, const Flow &left, const Flow &now)
         result.setFolderName(now.getFolderName());
 }
 
+// The ids that mean another object, or none, in the other flow; by birth mark.
+QHash<QString, QString> idsOnlyIn(const Flow &flow, const Flow &other)
+{
+    QHash<QString, QString> ids;
+    for (const FlowObject &object : flow.getFlowObjects())
+        if (!object.isVersionOf(other.getFlowObject(object.getId())))
+            ids.insert(object.getBirthMark(), object.getId());
+    ids.remove({}); // Objects of old flows have no mark.
+    return ids;
+}
+
 // The server gives a new object another id when its own has been used before, perhaps by another designer. By old ids.
 QHash<QString, QString> changedIds(const Flow &left, const Flow &now)
 {
-    QHash<QString, QString> idsByMark;
-    for (const FlowObject &object : now.getFlowObjects())
-        if (!object.isVersionOf(left.getFlowObject(object.getId())) && !object.getBirthMark().isEmpty())
-            idsByMark.insert(object.getBirthMark(), object.getId());
     QHash<QString, QString> changed;
-    if (idsByMark.isEmpty())
-        return changed;
-    for (const FlowObject &object : left.getFlowObjects())
-        if (const QString id = idsByMark.value(object.getBirthMark()); !id.isEmpty())
-            changed.insert(object.getId(), id);
+    const QHash<QString, QString> newIds = idsOnlyIn(now, left);
+    for (const auto &[mark, id] : idsOnlyIn(left, now).asKeyValueRange())
+        if (newIds.contains(mark))
+            changed.insert(id, newIds[mark]);
     return changed;
 }
 

@@ -293,6 +293,26 @@ TEST(Undo, AnElementToWhichTheServerHasGivenAnotherIdGoesAndComesBackOnce)
     EXPECT_EQ(contentOf(view), after);
 }
 
+// As in a flow in which somebody has copied the lines of an element with a text editor.
+TEST(Undo, AnotherIdGoesToOneElementOnlyWhenTwoHaveTheSameBirthMark)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    OstrelConnection connection;
+    const std::shared_ptr<ZECore::Flow> drawn = server.flow(u"1"_s)->clone();
+    for (FlowObject object : drawn->getFlowObjects())
+        object.setProperty(u"BirthMark"_s, u"same"_s);
+    FlowView view(drawn->freeze(), {}, connection);
+    const FlowObject line = view.flow()->getFlowObjects(u"Filter"_s).first();
+    edits::moveElements(view, {{line.destinationId(), {500, 100}}});
+    const std::shared_ptr<ZECore::Flow> answer = view.flow()->clone();
+    answer->getFlowObject(line.destinationId()).setProperty(u"Id"_s, u"99"_s);
+    answer->getFlowObject(line.getId()).setDestinationId(u"99"_s);
+    view.replaceFlow(answer->freeze());
+    view.undoStack().undo();
+    EXPECT_EQ(view.flow()->getFlowObjects().size(), drawn->getFlowObjects().size());
+    EXPECT_EQ(view.flow()->getFlowObject(line.getId()).sourceId(), line.sourceId());
+}
+
 TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
 {
     const QTemporaryDir folder;
