@@ -193,7 +193,8 @@ TEST_F(Evaluators, ExpressionsFindNothingOfOthers)
 
 TEST_F(Evaluators, AFailedExpressionHasNoValue)
 {
-    for (const auto &[expression, fails] : {std::pair("job.nothing.there", true), {"undefined", false}, {"''", false}}) {
+    for (const auto &[expression, fails] :
+         {std::pair("job.nothing.there", true), {"persistent", true}, {"undefined", false}, {"''", false}}) {
         const QVariant value = expressions.evaluate(expression, flow.get(), scriptId, &job, "Name", &Logging::instance());
         EXPECT_EQ(value.toString().isNull(), fails) << expression;
     }
