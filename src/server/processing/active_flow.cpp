@@ -333,33 +333,13 @@ void addProblemFolder(ActiveFlow &active)
     }
 }
 
-// "in" and "/in" are one folder on the server, and "//in" is another. The list knows the originals by paths that begin as the
-// folder was written then.
-QString writtenAsKnown(const QString &folder, const LeaveOriginalsList &list)
-{
-    const QString other = folder.startsWith(u'/') ? folder.mid(1) : u'/' + folder;
-    const QStringList originals = list.getStoredFilesPath();
-    const auto isKnown = [&](const QString &written) {
-        const QString start = written.endsWith(u'/') ? written : written + u'/';
-        return std::ranges::any_of(originals, [&](const QString &original) { return original.startsWith(start); });
-    };
-    return !folder.startsWith(u"//") && isKnown(other) && !isKnown(folder) ? other : folder;
-}
-
 void addFtpReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::FTPReceive)) {
-        const FtpAccess access = ftpAccessOf(element, *active.settings->values(), *active.silentSites);
-        const auto list = takenList(
-            active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
-        if (!list)
-            continue;
-        const auto askAccess = [element, settings = active.settings, silentSites = active.silentSites,
-                                directory = writtenAsKnown(access.directory, *list)] {
-            FtpAccess present = ftpAccessOf(element, *settings->values(), *silentSites);
-            present.directory = directory;
-            return present;
+        const auto askAccess = [element, settings = active.settings, silentSites = active.silentSites] {
+            return ftpAccessOf(element, *settings->values(), *silentSites);
         };
+        const FtpAccess access = askAccess();
         const auto log =
             LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(), element.getName());
         const auto folder =
@@ -367,7 +347,10 @@ void addFtpReceivers(ActiveFlow &active)
                                              std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);
         folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
         folder->setTimeWindow(timeWindowOf(element));
-        if (!addHiddenFolder(active, element) || !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
+        const auto list = takenList(
+            active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
+        if (!list || !addHiddenFolder(active, element) ||
+            !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
             continue;
         folder->setLeaveOriginals(list, element.getFieldAsBool(XMLKey::LEAVEORIGINALS),
                                   element.getFieldAsBool(XMLKey::LEAVEORIGINALSIGNOREUPDATES));

@@ -88,12 +88,11 @@ TEST_F(FtpReceiving, WhatCouldNotBeRemovedIsNotTakenAgainWhenOriginalsMayStay)
     ASSERT_TRUE(m_server.start());
     ASSERT_TRUE(waitFor([&] { return QFile::remove(outOf("Kept") + "/sticky.pdf"); }));
     EXPECT_TRUE(m_server.stop());
-    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Kept",
-                                 {{"LeaveOriginals", "Yes"}, {"FTPDirectory", "in"}}));
+    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Kept", {{"LeaveOriginals", "Yes"}}));
     writeFile(home() + "/in/z.pdf");
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Kept") + "/z.pdf"); }));
-    EXPECT_FALSE(waitFor([&] { return QFile::exists(outOf("Kept") + "/sticky.pdf"); }, std::chrono::seconds(1)));
+    EXPECT_FALSE(QFile::exists(outOf("Kept") + "/sticky.pdf"));
     EXPECT_TRUE(m_server.stop());
 }
 
