@@ -4,7 +4,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
-#include "corekit/files/lzma_limit.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/utf8_locale.h"
 #include "corekit/files/zip_index.h"
@@ -105,7 +104,7 @@ public:
     }
 
     // True when another program may still be able to read the archive.
-    bool lacksMethod() const { return m_lacksMethod && m_result.refusal.isEmpty(); }
+    bool lacksMethod() const { return m_lacksMethod; }
 
 private:
     bool takeEntries()
@@ -156,11 +155,8 @@ private:
             return refuseEntry(u"The archive holds two files of the same name: '%1'"_s, entry);
         if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly | QIODevice::Unbuffered))
             return failToWrite(errno);
-        const int refusals = refusalsForMemory();
-        if (!takeContent(file)) {
-            const bool needsTooMuch = refusalsForMemory() > refusals;
-            return needsTooMuch && refuseEntry(u"The archive needs more than 512 MB of memory: '%1'"_s, entry);
-        }
+        if (!takeContent(file))
+            return false;
         if (archive_entry_mtime_is_set(entry))
             file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFileDevice::FileModificationTime);
         // Some shares tell only now that they could not write it.

@@ -11,13 +11,11 @@
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
-#include <QtEndian>
 
 #include <cstdio>
 #include <filesystem>
 #include <sys/stat.h>
 #include <thread>
-#include <zlib.h>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -146,33 +144,6 @@ TEST(ZipHelper, LargeFilesPackedByWindowsComeOut)
     ASSERT_TRUE(cut.resize(cut.size() - 30));
     QDir().mkpath(dir.filePath("cut"));
     EXPECT_FALSE(ZipHelper::extractFiles(cut.fileName(), dir.filePath("cut")));
-}
-
-// Packers ask for up to 256 MB by themselves.
-TEST(ZipHelper, AnArchiveThatNeedsTooMuchMemoryIsRefused)
-{
-    QTemporaryDir dir;
-    writeFile(dir.filePath("a.tif"), QByteArray(10'000, 'x'));
-    for (const char *method : {"LZMA", "xz"}) {
-        const QString archive = dir.filePath(method + u".zip"_s);
-        ASSERT_EQ(QProcess::execute("7z", {"a", "-bso0", "-tzip", u"-mm="_s + method, archive, dir.filePath("a.tif")}), 0);
-        for (const bool isTooMuch : {false, true}) {
-            QByteArray packed = contentOf(archive);
-            if (const qsizetype block = packed.indexOf("7zXZ") + 11; block > 11) {
-                packed[block + 4] = isTooMuch ? 40 : 32;
-                const auto checksum = qToLittleEndian(quint32(crc32(0, reinterpret_cast<Bytef *>(packed.data()) + block, 8)));
-                packed.replace(block + 8, 4, reinterpret_cast<const char *>(&checksum), 4);
-            } else {
-                packed.replace(packed.indexOf("a.tif") + 10, 4, isTooMuch ? "\xff\xff\xff\xff" : "\0\0\0\x10", 4);
-            }
-            writeFile(archive, packed);
-            const QString out = dir.filePath(method + QString::number(isTooMuch));
-            QDir().mkpath(out);
-            const ArchiveResult result = ZipHelper::extractFiles(archive, out);
-            EXPECT_EQ(bool(result), !isTooMuch) << out;
-            EXPECT_EQ(result.refusedEntry, isTooMuch ? "a.tif" : "") << out;
-        }
-    }
 }
 
 // Their index states the places of entries behind 4 GB without the upper bits: as if the holes were not there.
