@@ -25,7 +25,7 @@ struct RunningJob
     QString elementName;
     QString fileName;
 
-    // True while files are moved or copied. That may take long, but unlike a script or a program it doesn't hang.
+    // True while files are moved or copied. When that takes long or hangs, a disk or share is to blame, no script or program.
     bool isChangingFiles = false;
 };
 
