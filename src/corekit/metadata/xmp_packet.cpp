@@ -6,6 +6,7 @@
 #include "corekit/metadata/packet_languages.h"
 #include "corekit/metadata/packet_prefixes.h"
 #include "corekit/metadata/picture_tags.h"
+#include "corekit/metadata/png_packet.h"
 #include "foundation/metadata/xmp_limits.h"
 #include "platform/process.h"
 
@@ -258,6 +259,8 @@ _Xmp *XmpPacket::ownPacket()
 
 std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 {
+    if (const std::optional<QByteArray> packet = packetInPng(path))
+        return packet->isEmpty() ? packet : XmpPacket(*packet).toXml();
     return callLibrary({platform::standardInput}, {.timeout = timeToReadFile, .inputFile = path});
 }
 
@@ -271,7 +274,8 @@ QByteArray XmpPacket::toXml() const
 bool XmpPacket::writeInto(const QString &path) const
 {
     const PictureTags before = PictureTags::of(path);
-    const bool isOldPacketReadable = before.xmp.isEmpty() || XmpPacket(before.xmp).m_xmp;
+    const QByteArray oldPacket = packetInPng(path).value_or(before.xmp);
+    const bool isOldPacketReadable = oldPacket.isEmpty() || XmpPacket(oldPacket).m_xmp;
     // The library parses the old packet before it writes the new one.
     if (!isOldPacketReadable || isWebpWithoutExtendedHeader(path))
         return false;
@@ -300,10 +304,11 @@ bool XmpPacket::replacePacketOf(const QString &path) const
 {
     const std::optional<QByteArray> packet = packetOfDocument(path);
     const QByteArray bytes = toXml();
-    if (bytes.isEmpty())
+    // The library refuses a file in which another program has left the rest of a longer packet.
+    if (bytes.isEmpty() || !clearRestOfPacketInPng(path))
         return false;
     const std::optional<QByteArray> replaced = callLibrary({u"write"_s, path}, {.timeout = timeToWriteFile, .input = bytes});
-    if (!replaced)
+    if (!replaced || !clearRestOfPacketInPng(path))
         return false;
     // The pictures in a PDF file have packets of their own. The library may take one of them for that of the document.
     return !packet || (!replaced->isEmpty() && packet->contains(replaced->trimmed()));

@@ -54,6 +54,43 @@ TEST(XmpPacket, APrefixMeansWhatItsOwnPacketSays)
     }
 }
 
+TEST(XmpPacket, ReplacesALongerOne)
+{
+    const QTemporaryDir folder;
+    for (const QString &name : {u"picture.png"_s, u"picture.jpg"_s}) {
+        const QString picture = folder.filePath(name);
+        ASSERT_TRUE(drawPicture(picture));
+        for (const QByteArray &customer : {QByteArray(3000, 'x'), "Anna"_ba, "Bert"_ba}) {
+            ASSERT_TRUE(XmpPacket(packetOf("urn:first", customer)).writeInto(picture));
+            const XmpPacket read(XmpPacket::bytesInFile(picture).value_or(QByteArray()));
+            EXPECT_EQ(read.texts(u"ns1:Customer"_s), QStringList(QString::fromLatin1(customer))) << name.toStdString();
+            EXPECT_FALSE(QImage(picture).isNull());
+        }
+    }
+}
+
+TEST(XmpPacket, IsFoundBehindAnotherTextOfAPicture)
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath(u"picture.png"_s);
+    ASSERT_TRUE(drawPicture(picture) && XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
+    constexpr qsizetype endOfHeader = 33;
+    const QByteArray title =
+        QByteArray::fromHex("0000000e") + "iTXtTitle" + QByteArray(5, '\0') + "Moon" + QByteArray::fromHex("e9b1fee8");
+    QFile file(picture);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray content = file.readAll().insert(endOfHeader, title);
+    file.seek(0);
+    file.write(content);
+    file.close();
+
+    XmpPacket packet(XmpPacket::bytesInFile(picture).value_or(QByteArray()));
+    EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"Anna"_s));
+    ASSERT_TRUE(packet.setText(u"dc:source"_s, nullptr, u"archive"_s) && packet.writeInto(picture));
+    EXPECT_TRUE(XmpPacket::bytesInFile(picture).value_or(QByteArray()).contains("Anna"));
+    EXPECT_EQ(QImage(picture).text(u"Title"_s), u"Moon"_s);
+}
+
 TEST(XmpPacket, GoesIntoAFileThatIsProtected)
 {
     const QTemporaryDir folder;
