@@ -83,14 +83,18 @@ public:
     void read()
     {
         constexpr quint16 mark = 42;
+        constexpr quint16 markOfWideFile = 43;
         const QByteArray order = m_stream.device()->read(2);
         m_stream.setByteOrder(order == "II" ? QDataStream::LittleEndian : QDataStream::BigEndian);
         quint16 found = 0;
         quint32 first = 0;
         m_stream >> found >> first;
-        if ((order != "II" && order != "MM") || found != mark)
+        if ((order != "II" && order != "MM") || (found != mark && found != markOfWideFile))
             return;
-        readDirectory(first, MainDirectory);
+        if (found == mark)
+            readDirectory(first, MainDirectory);
+        else
+            readWideDirectory();
         if (m_resolutionUnit == NoUnit) // The numbers only tell the shape of a pixel.
             return;
         const bool isMetric = m_resolutionUnit == Centimeter;
@@ -152,6 +156,32 @@ private:
             entry.place = m_stream.device()->pos();
             entry.value = valueOf(entry);
             take(entry, directory);
+        }
+    }
+
+    // Files above four gigabytes have wider numbers. The XMP library can't read them, so only their resolution matters.
+    void readWideDirectory()
+    {
+        constexpr quint64 mostEntries = 0xFFFF;
+        quint64 place = 0;
+        quint64 count = 0;
+        m_stream >> place;
+        if (!m_stream.device()->seek(qint64(place)))
+            return;
+        m_stream >> count;
+        for (quint64 i = 0; i < std::min(count, mostEntries) && m_stream.status() == QDataStream::Ok; ++i) {
+            quint16 tag = 0;
+            quint16 type = 0;
+            quint64 values = 0;
+            m_stream >> tag >> type >> values;
+            const qint64 value = m_stream.device()->pos();
+            if (tag == XResolution)
+                m_xResolution = fractionAt(value);
+            else if (tag == YResolution)
+                m_yResolution = fractionAt(value);
+            else if (tag == ResolutionUnit)
+                m_stream >> m_resolutionUnit;
+            m_stream.device()->seek(value + qint64(sizeof(quint64)));
         }
     }
 
@@ -221,7 +251,7 @@ private:
         return text.first(qstrnlen(text, size_t(text.size()))).trimmed();
     }
 
-    double fractionAt(quint32 place)
+    double fractionAt(qint64 place)
     {
         quint32 above = 0;
         quint32 below = 0;
@@ -360,7 +390,8 @@ PictureTags PictureTags::of(const QString &path)
     const QByteArray mark = file.peek(longestMark);
     if (mark.startsWith("\xFF\xD8") && file.seek(2))
         readJpeg(file, tags);
-    else if (mark.startsWith("II*") || mark.startsWith(QByteArray("MM\0*", 4)))
+    else if (mark.startsWith("II*") || mark.startsWith(QByteArray("MM\0*", 4)) || mark.startsWith("II+") ||
+             mark.startsWith(QByteArray("MM\0+", 4)))
         TiffDirectories(file, tags).read();
     else if (mark.startsWith("8BPS"))
         readPhotoshopFile(file, tags);

@@ -150,3 +150,33 @@ TEST(JobMeasures, ResolutionAndPagesOfExifAndTiffCount)
     EXPECT_TRUE(scan.width == 144 && scan.height == 288) << scan.width;
     EXPECT_EQ(QImage::fromData(scan.thumbnail).size(), QSize(8, 16));
 }
+
+// Such a TIFF file may have more than four gigabytes.
+TEST(JobMeasures, ResolutionOfAWideTiffCounts)
+{
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    constexpr quint16 shortNumber = 3;
+    constexpr quint16 fraction = 5;
+    const auto entry = [&](quint16 tag, quint16 type, quint64 value) { stream << tag << type << quint64(1) << value; };
+    const auto number = [&](quint16 tag, quint64 value) { entry(tag, shortNumber, value << 48); };
+    stream.writeRawData("MM\0\x2b\0\x08\0\0", 8);
+    stream << quint64(16) << quint64(12);
+    number(256, 8);                             // width
+    number(257, 16);                            // height
+    number(258, 8);                             // bits for each colour
+    number(259, 1);                             // not compressed
+    number(262, 1);                             // grey, and 0 is black
+    number(273, 16 + 8 + 12 * 20 + 8);          // where the pixels lie
+    number(277, 1);                             // colours
+    number(278, 16);                            // rows in one piece
+    number(279, 8 * 16);                        // bytes in one piece
+    entry(282, fraction, quint64(4) << 32 | 1); // pixels for each centimeter, across
+    entry(283, fraction, quint64(4) << 32 | 1); // and down
+    number(296, 3);                             // the centimeter
+    stream << quint64(0);
+    const QTemporaryDir root;
+    writeFile(root.filePath(u"banner.tif"_s), bytes + QByteArray(8 * 16, 'x'));
+    const JobMeasures banner = measureJob(root.filePath(u"banner.tif"_s)).value();
+    EXPECT_TRUE(banner.width == 57 && banner.height == 113) << banner.width;
+}
