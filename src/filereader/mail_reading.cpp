@@ -66,10 +66,14 @@ bool writeContent(QFile &file, GMimePart *part)
     return readContent(part, [&](QByteArrayView piece) { return file.write(piece.data(), piece.size()) == piece.size(); });
 }
 
+// Its lines end as they do in each mail on its way. Otherwise those of a text file in it would lose their carriage returns.
 bool writeMessage(QFile &file, GMimeMessage *message)
 {
+    const std::unique_ptr<GMimeFormatOptions, decltype(&g_mime_format_options_free)> options(g_mime_format_options_new(),
+                                                                                             g_mime_format_options_free);
+    g_mime_format_options_set_newline_format(options.get(), GMIME_NEWLINE_FORMAT_DOS);
     const Owned<GMimeStream> stream(g_mime_stream_fs_new(::dup(file.handle())));
-    return !message || (g_mime_object_write_to_stream(GMIME_OBJECT(message), nullptr, stream.get()) >= 0 &&
+    return !message || (g_mime_object_write_to_stream(GMIME_OBJECT(message), options.get(), stream.get()) >= 0 &&
                         g_mime_stream_flush(stream.get()) == 0);
 }
 

@@ -240,6 +240,11 @@ TEST_F(MailReader, FilesComeWhole)
     ASSERT_TRUE(uuencoded && uuencoded->files.size() == 1) << m_problem.text;
     EXPECT_TRUE(contentOf(uuencoded->files[0].path) == QByteArray("\x04\x10\x41").repeated(15 * 2000)) << "a large one, too";
 
+    const QByteArray inner = "Subject: List\r\nContent-Type: text/csv; name=a.csv\r\n\r\nBea;500\r\nAnna;200\r\n";
+    const auto forwarded = read("Subject: Job\r\n" + together("mixed", {part("message/rfc822", inner)}));
+    ASSERT_TRUE(forwarded && forwarded->files.size() == 1) << m_problem.text;
+    EXPECT_EQ(contentOf(forwarded->files[0].path), inner) << "with the ends of its lines";
+
     const QByteArray form =
         "Subject: Job\n" + together("mixed", {plain("Name: Bea"), part("application/pdf", "aGVsbG8h\n", base64)});
     for (const QByteArray &lineEnd : {QByteArray("\r\r\n"), QByteArray(" \n")}) {
