@@ -212,6 +212,8 @@ TEST_F(ScriptClasses, WorkTogether)
         "word.test('1_ab'), word.lastIndex, word.test('1_ab'), JSON.parse('[1,{\"a\":2}]', (name, value) => value.a || value),\n"
         "JSON.stringify([{ b: 1, a: 2 }], ['a']), 'abc'.substr(1, undefined), [1].fill()].join()",
         "test = \"1_-2-,3,a,b,true,4,false,1,2,[{\"\"a\"\":2}],bc,\"", "1_-2-,3,a,b,true,4,false,1,2,[{\"a\":2}],bc,");
+    expectBoth("return 'A4.pdf'.replace(/(.*)(\\.pdf)$/, '$1' + 25 + '$2') + 'a'.replace(/(a)/, '$$12$21')",
+               "test = \"A425.pdf$12$21\"", "A425.pdf$12$21");
     expectBoth(
         "s.setGlobalData('shop', 'n', '7'); return s.getGlobalData('shop', 'n') + s.getGlobalData('shop', 'm')",
         "s.setGlobalData \"shop\", \"n\", \"7\"\ntest = s.getGlobalData(\"shop\", \"n\") & s.getGlobalData(\"shop\", \"m\")",
