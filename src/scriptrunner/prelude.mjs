@@ -73,7 +73,7 @@ export default function (session, global, classes, handleName) {
     // The slower functions of the patterns themselves are right, but take much memory where a large text has many matches.
     const needsSlowOnes = pattern => pattern instanceof RegExp &&
         (pattern.unicode || exec.call(copyOf(pattern), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, pattern.source));
-    // "$12" stands for the first group and a 2 where there is no twelfth one, as in "$1" + 2. Qt leaves that as it is.
+    // The slower functions don't know that "$12" stands for the first group and a 2 where there is no twelfth group.
     const withKnownGroups = (by, { source, flags }) => {
         if (typeof by !== "string" || !exec.call(/\$[1-9]\d/, by))
             return by;
@@ -139,10 +139,9 @@ export default function (session, global, classes, handleName) {
     });
     define(String, {
         replace(...given) {
-            const [pattern] = given;
-            if (pattern instanceof RegExp)
-                given[1] = withKnownGroups(given[1], pattern);
-            return needsSlowOnes(pattern) ? pattern[Symbol.replace](this, given[1]) : replace.apply(this, given);
+            const [pattern, by] = given;
+            return needsSlowOnes(pattern)
+                ? pattern[Symbol.replace](this, withKnownGroups(by, pattern)) : replace.apply(this, given);
         },
         search(pattern) {
             const found = (pattern instanceof RegExp ? copyOf(pattern) : new RegExp(pattern)).exec(this);
