@@ -154,10 +154,12 @@ bool JobName::isCut(const QString &name, const QString &originalName, bool isFol
     const auto [base, suffix] = splitOffSuffix(whole);
     const bool isNumber = std::ranges::all_of(suffix.mid(1), [](QChar letter) { return letter.isDigit(); });
     const QString original = isFolder || isNumber ? whole : base;
+    // In last folders, accents from a Mac are letters of their own again.
+    const QString present = name.normalized(QString::NormalizationForm_C);
     // "Flyer 4.pdf.zip" was "Flyer 4.12.eps", too.
-    const auto [packed, packing] = splitOffSuffix(name);
-    const QString unpacked = packing == u".zip" ? packed : name;
-    return original != name && original != unpacked && original.startsWith(splitOffSuffix(unpacked).first + u'.');
+    const auto [packed, packing] = splitOffSuffix(present);
+    const QString unpacked = packing == u".zip" ? packed : present;
+    return !present.startsWith(original) && original.startsWith(splitOffSuffix(unpacked).first + u'.');
 }
 
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)

@@ -1157,6 +1157,23 @@ TEST_F(JobSteps, LongBengaliNamesThatDifferAtTheEndStayApart)
     EXPECT_EQ(list("end").size(), 2);
 }
 
+// A Mac writes accents as letters of their own. Nothing is cut off here, also when the disk keeps no notes.
+TEST_F(JobSteps, AnArchiveFromAMacKeepsItsName)
+{
+    const QString name = u"Order 12.Mu\u0308ller.zip"_s;
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const IJT job = enter(name, "a");
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    std::thread([&] {
+        refuseCalls({{SYS_lsetxattr, ENOTSUP}, {SYS_lgetxattr, ENOTSUP}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("end"), {}, lastFolder(*flow));
+        EXPECT_TRUE(step.commit(Logging::instance()));
+    }).join();
+    EXPECT_EQ(list("end"), QStringList(name));
+}
+
 // A script may have written an order into its job and send that, or keep it, while its hold lasts.
 TEST_F(JobSteps, NothingIsRemovedBeforeTheJobThatHoldsItIsSafe)
 {
