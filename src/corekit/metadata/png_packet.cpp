@@ -30,10 +30,11 @@ static bool isPng(QFile &file)
 // The content of the chunk with the packet; the file then stands behind it. Empty when there is none.
 static QByteArray readPacketChunk(QFile &file)
 {
+    const qint64 size = file.size();
     for (QByteArray head = file.read(2 * fieldSize); head.size() == 2 * fieldSize; head = file.read(2 * fieldSize)) {
         const qint64 length = qFromBigEndian<quint32>(head.constData());
         const qint64 next = file.pos() + length + fieldSize;
-        if (next > file.size())
+        if (next > size)
             break;
         if (head.endsWith(typeOfTexts) && file.peek(nameOfPacket.size()) == nameOfPacket)
             return file.read(std::min(length, largestPacket));
