@@ -296,6 +296,9 @@ bool XmpPacket::writeInto(const QString &path) const
     const std::optional<QByteArray> old = packetOfDocument(path);
     if (old && packetOfDocument(copy) == old && XmpPacket(*old).toXml() != toXml())
         return false;
+    // A PNG file may also have two. The first one is read, and the library changes the last.
+    if (packetInPng(copy) == oldPacket && XmpPacket(oldPacket).toXml() != toXml())
+        return false;
     const bool isWhole = m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before);
     return isWhole && FileHandler::flush(copy) && FileHandler::replace(copy, path);
 }

@@ -91,6 +91,25 @@ TEST(XmpPacket, IsFoundBehindAnotherTextOfAPicture)
     EXPECT_EQ(QImage(picture).text(u"Title"_s), u"Moon"_s);
 }
 
+TEST(XmpPacket, SaysWhenAPictureWithTwoKeepsTheOneThatIsRead)
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath(u"picture.png"_s);
+    ASSERT_TRUE(drawPicture(picture));
+    const qint64 sizeWithout = QFileInfo(picture).size();
+    ASSERT_TRUE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
+    constexpr qsizetype endOfHeader = 33;
+    QFile file(picture);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray content = file.readAll();
+    file.seek(endOfHeader);
+    file.write(content.mid(endOfHeader, content.size() - sizeWithout) + content.mid(endOfHeader));
+    file.close();
+
+    EXPECT_FALSE(XmpPacket(packetOf("urn:first", "Bert")).writeInto(picture));
+    EXPECT_TRUE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
+}
+
 TEST(XmpPacket, GoesIntoAFileThatIsProtected)
 {
     const QTemporaryDir folder;
