@@ -1,6 +1,7 @@
 #include "corekit/metadata/png_packet.h"
 
-#include <QFile>
+#include "platform/regular_file.h"
+
 #include <QtEndian>
 
 #include <algorithm>
@@ -52,7 +53,7 @@ static qsizetype endOfPacket(const QByteArray &chunk)
 
 std::optional<QByteArray> packetInPng(const QString &path)
 {
-    QFile file(path);
+    platform::RegularFile file(path);
     if (!file.open(QIODevice::ReadOnly) || !isPng(file))
         return std::nullopt;
     const QByteArray chunk = readPacketChunk(file);
