@@ -292,12 +292,13 @@ bool XmpPacket::writeInto(const QString &path) const
         return false;
     if (!(rights & QFile::WriteOwner))
         QFile::setPermissions(copy, rights & ~QFile::WriteUser);
-    // A PDF file may hold the document's packet twice, for example in an earlier state. The library then changes the first one.
-    const std::optional<QByteArray> old = packetOfDocument(path);
-    if (old && packetOfDocument(copy) == old && XmpPacket(*old).toXml() != toXml())
-        return false;
-    // A PNG file may also have two. The first one is read, and the library changes the last.
-    if (packetInPng(copy) == oldPacket && XmpPacket(oldPacket).toXml() != toXml())
+    // A file may hold two packets, such as a PDF file with an earlier state. The library may then change the one that is not read.
+    const auto packetOf = [](const QString &file) {
+        const std::optional<QByteArray> packet = packetInPng(file);
+        return packet ? packet : packetOfDocument(file);
+    };
+    const std::optional<QByteArray> old = packetOf(path);
+    if (old && packetOf(copy) == old && XmpPacket(*old).toXml() != toXml())
         return false;
     const bool isWhole = m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before);
     return isWhole && FileHandler::flush(copy) && FileHandler::replace(copy, path);
