@@ -6,10 +6,9 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 
-#include <ctime>
-
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <thread>
 
 namespace {
