@@ -292,7 +292,8 @@ bool XmpPacket::writeInto(const QString &path) const
         return false;
     if (!(rights & QFile::WriteOwner))
         QFile::setPermissions(copy, rights & ~QFile::WriteUser);
-    // A file may hold two packets, such as a PDF file with an earlier state. The library may then change the one that is not read.
+    // A file may hold two packets, such as a PDF file with an earlier state. The library may then change the one that is not
+    // read.
     const auto packetOf = [](const QString &file) {
         const std::optional<QByteArray> packet = packetInPng(file);
         return packet ? packet : packetOfDocument(file);
