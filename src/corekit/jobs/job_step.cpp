@@ -34,53 +34,52 @@ namespace ZECore {
 
 namespace {
 
-// A rename works within one of these. Two bind mounts of one disk are two volumes, and so are two subvolumes of one mount.
-struct Volume
-{
-    quint64 mount = 0;
-    quint32 major = 0;
-    quint32 minor = 0;
-
-    bool operator==(const Volume &) const = default;
-};
-
-std::optional<Volume> volumeOf(const QByteArray &path, int flags)
+std::optional<struct statx> statusOf(const QByteArray &path, int flags)
 {
     struct statx status = {};
-    if (::statx(AT_FDCWD, path, flags, STATX_MNT_ID, &status) != 0)
-        return std::nullopt;
-    return Volume{status.stx_mnt_id, status.stx_dev_major, status.stx_dev_minor};
+    const bool isThere = ::statx(AT_FDCWD, path, flags, STATX_TYPE | STATX_MODE | STATX_MNT_ID, &status) == 0;
+    return isThere ? std::optional(status) : std::nullopt;
 }
 
 // Empty when the folder can't be reached.
-std::optional<Volume> volumeOfFolder(const QString &folder)
+std::optional<struct statx> statusOfFolder(const QString &folder)
 {
     if (folder.isEmpty() || !FileHandler::answers(folder) || KnownMounts::isUnmounted(folder))
         return std::nullopt;
-    return volumeOf(QFile::encodeName(folder + "/."_L1), 0);
+    return statusOf(QFile::encodeName(folder + "/."_L1), 0);
+}
+
+// A rename works within one volume. Two bind mounts of one disk are two volumes, and so are two subvolumes of one mount.
+bool areOnOneVolume(const struct statx &item, const struct statx &folder)
+{
+    return item.stx_mnt_id == folder.stx_mnt_id && item.stx_dev_major == folder.stx_dev_major &&
+           item.stx_dev_minor == folder.stx_dev_minor;
 }
 
 // A folder that this user may not write can't be moved to another one, and nothing can be moved out of it. A relative link leads
 // elsewhere when its folder changes.
-bool isBoundToPlace(const QByteArray &path)
+bool isBoundToPlace(const QByteArray &path, const struct statx &status)
 {
-    struct stat status;
-    if (::lstat(path, &status) != 0)
-        return false;
     char firstLetter = 0;
-    return S_ISDIR(status.st_mode) ? ::access(path, W_OK) != 0
-                                   : S_ISLNK(status.st_mode) && ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
+    return S_ISDIR(status.stx_mode) ? ::access(path, W_OK) != 0
+                                    : S_ISLNK(status.stx_mode) && ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
 }
 
-// Whether an item of the job can be renamed into that folder of its volume, and is the same there. The folder around the job is
-// not asked: it may be a link itself, and from one that is closed a copy would leave a source that can't be removed.
-bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QString &job)
+// Whether an item of the job can be renamed into that folder, and is the same there. The folder around the job is not asked: it
+// may be a link itself, and from one that is closed a copy would leave a source that can't be removed.
+bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const struct statx &target, const QString &job)
 {
+    const auto status = statusOf(item, AT_SYMLINK_NOFOLLOW);
+    if (!status || !areOnOneVolume(*status, target))
+        return false;
     const QString folder = folderOf(QFile::decodeName(item));
     if (folder == targetFolder)
         return true;
+    if (isBoundToPlace(item, *status))
+        return false;
     const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
-    return !isBoundToPlace(item) && !(isPiece && isBoundToPlace(QFile::encodeName(folder)));
+    const auto around = isPiece ? statusOf(QFile::encodeName(folder), AT_SYMLINK_NOFOLLOW) : std::nullopt;
+    return !around || !isBoundToPlace(QFile::encodeName(folder), *around);
 }
 
 // For a link to something in its own folder. Empty for all else.
@@ -358,12 +357,12 @@ bool JobStep::stage()
 bool JobStep::stageItem(Item &item)
 {
     const QString target = item.ticket.getActiveFileName();
-    std::optional<Volume> targetVolume = volumeOfFolder(folderOf(target));
+    std::optional<struct statx> targetFolder = statusOfFolder(folderOf(target));
     // What lay there itself has gone with its folder.
     const bool comesFromElsewhere = folderOf(item.source) != folderOf(target);
-    if (!targetVolume && comesFromElsewhere && FileManager::instance().bringBackSubfolder(item.ticket))
-        targetVolume = volumeOfFolder(folderOf(target));
-    if (!targetVolume)
+    if (!targetFolder && comesFromElsewhere && FileManager::instance().bringBackSubfolder(item.ticket))
+        targetFolder = statusOfFolder(folderOf(target));
+    if (!targetFolder)
         return refuse(Failure::FolderUnreachable);
     if (item.takesPlaceOfJob())
         item.duplicates = StepWork::overwrite;
@@ -381,9 +380,8 @@ bool JobStep::stageItem(Item &item)
         item.sourceOnDisk = content;
         return stageCopy(item, companion);
     }
-    const bool staysOnVolume = volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume;
-    if (item.take == Take::Move && staysOnVolume &&
-        canBeRenamed(item.sourceOnDisk, folderOf(target), item.job ? item.job->file() : QString()))
+    if (item.take == Take::Move &&
+        canBeRenamed(item.sourceOnDisk, folderOf(target), *targetFolder, item.job ? item.job->file() : QString()))
         return stageRename(item, companion);
     return stageCopy(item, companion);
 }
