@@ -94,8 +94,9 @@ Takers connectionsOf(const Flow &flow, const QString &elementId)
     return connections;
 }
 
-QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket, const Takers &connections)
+QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
 {
+    const Takers connections = connectionsOf(run.flow(), run.elementId());
     const QList<FlowObject> all = connections.specific + connections.rest;
     const QFileInfo job(run.jobPath());
     const auto whoTakes = [&](QList<FlowObject> asked, const QList<FlowObject> &siblings) {
@@ -183,11 +184,9 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
         attachHierarchyMails(ticket, element, run.log());
     }
 
-    const Takers connections = connectionsOf(run.flow(), run.elementId());
-    const QList<FlowObject> takers = takersOf(run, ticket, connections);
-    // A filter that lacks the job's file or an answer lets nothing through, so the job would go the way of all other files.
-    const bool isRefused = takers.size() < connections.specific.size() + connections.rest.size();
-    if (isRefused && run.presence() == Presence::Unknown)
+    const QList<FlowObject> takers = takersOf(run, ticket);
+    // A filter that lacks the job's file or an answer refuses the job, or fails to exclude it, and the job would go a wrong way.
+    if (run.presence() == Presence::Unknown)
         return JobResult::Suspend;
     if (const auto held = holdWithoutAnswer(run, lostAnswers))
         return *held;

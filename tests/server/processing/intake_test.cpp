@@ -483,6 +483,7 @@ TEST_F(Intake, AJobIsGoneWithItsSubfolderButNotWithAShare)
     EXPECT_EQ(FileManager::instance().presenceOf(job), Presence::Gone);
 }
 
+// Without the job's file, one filter refuses the job, and the other fails to.
 TEST_F(Intake, AJobIsFilteredAgainWhenItsShareWentAwayMeanwhile)
 {
     struct PageCounter : IScriptExpressionEvaluator
@@ -496,15 +497,20 @@ TEST_F(Intake, AJobIsFilteredAgainWhenItsShareWentAwayMeanwhile)
     } counter;
     counter.share = path("in");
     IScriptExpressionEvaluator::setInstance(&counter);
-    const FlowObject filter = m_maker.connect(m_in, m_maker.folder("Approve", path("approve")));
-    setFields(filter, {{"IncludeMask", XMLValueProcessor::generateXMLValue("scriptexp", {"pages > 0"})}});
-    setFields(m_maker.connect(m_in, m_out), {{"IncludeMask", "All Other Files"}});
+    const FlowObject filter = m_maker.connect(m_in, m_out);
     start();
-    writeFile(path("in/a.pdf"));
-    scan(m_inFolder);
-    const auto run = takeRun("Arrival");
-    ASSERT_TRUE(run);
-    EXPECT_EQ(m_arrival.executeJob(*run), JobResult::Suspend);
+    for (const char *mask : {"IncludeMask", "ExcludeMask"}) {
+        change([&](Flow &flow) {
+            setFields(flow.getFlowObject(filter.getId()),
+                      {{"IncludeMask", ""}, {mask, XMLValueProcessor::generateXMLValue("scriptexp", {"pages > 9"})}});
+        });
+        writeFile(path("in/a.pdf"));
+        scan(m_inFolder);
+        const auto run = takeRun("Arrival");
+        ASSERT_TRUE(run);
+        EXPECT_EQ(m_arrival.executeJob(*run), JobResult::Suspend) << mask;
+        EXPECT_TRUE(QDir().rename(counter.share + " away", counter.share));
+    }
     IScriptExpressionEvaluator::setInstance(nullptr);
 }
 
