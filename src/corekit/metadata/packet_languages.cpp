@@ -174,6 +174,11 @@ XmpPointer packetOfFile(_XmpFile *file)
     return packet;
 }
 
+bool holdSameTexts(_Xmp *first, _Xmp *second)
+{
+    return textsOf(first) == textsOf(second);
+}
+
 bool setTextInLanguage(_Xmp *packet, const std::string &schema, const std::string &property, const std::string &generic,
                        const std::string &language, const std::string &text)
 {

@@ -21,6 +21,9 @@ XmpPointer parsePacket(std::string_view packet);
 // The packet of an open file, with what the library adds to it from older kinds of metadata; null when there is none.
 XmpPointer packetOfFile(_XmpFile *file);
 
+// True when both packets hold the same texts in the same places, in whatever order. The library gives them another one in files.
+bool holdSameTexts(_Xmp *, _Xmp *);
+
 // Sets the text of one language and leaves the others as they are.
 bool setTextInLanguage(_Xmp *packet, const std::string &schema, const std::string &property, const std::string &generic,
                        const std::string &language, const std::string &text);

@@ -298,8 +298,12 @@ bool XmpPacket::writeInto(const QString &path) const
         const std::optional<QByteArray> packet = packetInPng(file);
         return packet ? packet : packetOfDocument(file);
     };
+    const auto isSame = [this](const XmpPacket &other) {
+        const auto lock = lockLibrary();
+        return holdSameTexts(other.m_xmp.get(), m_xmp.get());
+    };
     const std::optional<QByteArray> old = packetOf(path);
-    if (old && packetOf(copy) == old && XmpPacket(*old).toXml() != toXml())
+    if (old && packetOf(copy) == old && !isSame(XmpPacket(*old)))
         return false;
     const bool isWhole = m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before);
     return isWhole && FileHandler::flush(copy) && FileHandler::replace(copy, path);

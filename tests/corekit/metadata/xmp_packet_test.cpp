@@ -110,6 +110,18 @@ TEST(XmpPacket, SaysWhenAPictureWithTwoKeepsTheOneThatIsRead)
     EXPECT_TRUE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture));
 }
 
+// A script may finish writing twice. In the file, the library puts simple texts first.
+TEST(XmpPacket, GoesIntoAFileThatHasItAlready)
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath(u"picture.png"_s);
+    ASSERT_TRUE(drawPicture(picture));
+    const XmpPacket packet(
+        packetWith("urn:first", "<ns1:Pages><rdf:Bag><rdf:li>4</rdf:li></rdf:Bag></ns1:Pages><ns1:Customer>Anna</ns1:Customer>"));
+    EXPECT_TRUE(packet.writeInto(picture));
+    EXPECT_TRUE(packet.writeInto(picture));
+}
+
 TEST(XmpPacket, GoesIntoAFileThatIsProtected)
 {
     const QTemporaryDir folder;
