@@ -138,7 +138,6 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     if (hasMoved && (!found->unread.isEmpty() || !moveTickets(oldRoot, newRoot)))
         return false;
 
-    // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     const QList<IJT> tickets = store.all();
     for (const IJT &ticket : tickets) {
         if (ticket.openStep().isEmpty())
@@ -149,6 +148,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     if (!found->unread.isEmpty())
         postponeReading(found->unread);
     claimFurtherJobs(tickets);
+    // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     for (const IJT &ticket : tickets) {
         if (ticket.isFinished())
             store.finish(ticket.getJobId());

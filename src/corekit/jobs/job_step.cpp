@@ -65,21 +65,22 @@ bool isBoundToPlace(const QByteArray &path, const struct statx &status)
                                     : S_ISLNK(status.stx_mode) && ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
 }
 
-// Whether an item of the job can be renamed into that folder, and is the same there. The folder around the job is not asked: it
-// may be a link itself, and from one that is closed a copy would leave a source that can't be removed.
-bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const struct statx &target, const QString &job)
+// Whether an item can be renamed into that folder, and is the same there. A piece of a job folder can't leave a closed subfolder.
+// The folder around the job itself is not asked: it may be a link, and when it is closed, a copy would leave a source that can't
+// be removed.
+bool canBeRenamed(const QByteArray &item, const QString &newFolder, const struct statx &newFolderStatus, const QString &job)
 {
     const auto status = statusOf(item, AT_SYMLINK_NOFOLLOW);
-    if (!status || !areOnOneVolume(*status, target))
+    if (!status || !areOnOneVolume(*status, newFolderStatus))
         return false;
     const QString folder = folderOf(QFile::decodeName(item));
-    if (folder == targetFolder)
+    if (folder == newFolder)
         return true;
     if (isBoundToPlace(item, *status))
         return false;
     const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
-    const auto around = isPiece ? statusOf(QFile::encodeName(folder), AT_SYMLINK_NOFOLLOW) : std::nullopt;
-    return !around || !isBoundToPlace(QFile::encodeName(folder), *around);
+    const auto folderStatus = isPiece ? statusOf(QFile::encodeName(folder), AT_SYMLINK_NOFOLLOW) : std::nullopt;
+    return !folderStatus || !isBoundToPlace(QFile::encodeName(folder), *folderStatus);
 }
 
 // For a link to something in its own folder. Empty for all else.
@@ -191,7 +192,7 @@ void JobStep::keepLateAdditions()
     m_listed = Extent::of(QFile::encodeName(m_base.getActiveFileName())).value_or(Extent());
 }
 
-// Until it can be removed, somebody may write to it.
+// Until it can be removed, somebody may write to it. Its extent tells that later, and it stays.
 void JobStep::removeWithStep(const QString &path)
 {
     for (const QString &item : {path, AppleDouble::getDotUnderScore(path)}) {
@@ -237,7 +238,7 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
 void JobStep::nameItem(Item &item, const QString &folder, const QString &name, const FlowObject &destination)
 {
     const QString wanted = JobName::fileNameWithoutPrefix(name.isEmpty() ? fileNameOf(item.source) : name);
-    // Page numbers may stand in what does not fit.
+    // Names that are too long may differ only in what is cut off, such as a page number. So they get a checksum.
     QString fileName = JobName::fixupUnallowedSymbols(JobName::fitting(wanted));
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
@@ -356,13 +357,13 @@ bool JobStep::stage()
 
 bool JobStep::stageItem(Item &item)
 {
-    const QString target = item.ticket.getActiveFileName();
-    std::optional<struct statx> targetFolder = statusOfFolder(folderOf(target));
-    // What lay there itself has gone with its folder.
-    const bool comesFromElsewhere = folderOf(item.source) != folderOf(target);
-    if (!targetFolder && comesFromElsewhere && FileManager::instance().bringBackSubfolder(item.ticket))
-        targetFolder = statusOfFolder(folderOf(target));
-    if (!targetFolder)
+    const QString folder = folderOf(item.ticket.getActiveFileName());
+    std::optional<struct statx> folderStatus = statusOfFolder(folder);
+    // A source that lay in the missing folder has gone with it.
+    const bool comesFromElsewhere = folderOf(item.source) != folder;
+    if (!folderStatus && comesFromElsewhere && FileManager::instance().bringBackSubfolder(item.ticket))
+        folderStatus = statusOfFolder(folder);
+    if (!folderStatus)
         return refuse(Failure::FolderUnreachable);
     if (item.takesPlaceOfJob())
         item.duplicates = StepWork::overwrite;
@@ -374,14 +375,15 @@ bool JobStep::stageItem(Item &item)
     const QString companion = AppleDouble::getDotUnderScore(item.source);
     if (companion.isEmpty() && platform::meansNoAnswer(errno)) // It may hold all data of the job.
         return refuse(Failure::FolderUnreachable);
-    // It would lead nowhere afterwards: its folder may be removed with the run, and what lies in a watched one gets another name.
+    // A link to something beside it would lead nowhere afterwards: that may be removed with the run's folder, or get another name
+    // in a watched one.
     const bool isResult = !m_base.isNull() && item.take == Take::Move && !item.takesJobItself();
     if (const QByteArray content = isResult ? contentBehindLink(item.sourceOnDisk) : QByteArray(); !content.isEmpty()) {
         item.sourceOnDisk = content;
         return stageCopy(item, companion);
     }
     if (item.take == Take::Move &&
-        canBeRenamed(item.sourceOnDisk, folderOf(target), *targetFolder, item.job ? item.job->file() : QString()))
+        canBeRenamed(item.sourceOnDisk, folder, *folderStatus, item.job ? item.job->file() : QString()))
         return stageRename(item, companion);
     return stageCopy(item, companion);
 }
@@ -552,6 +554,7 @@ std::optional<Extent> JobStep::extentWithoutPieces() const
     Extent rest = *m_listed;
     const QString present = presentFile();
     for (const OpenStep::Put &put : m_step.puts) {
+        // What file managers leave doesn't count among the entries.
         if (!platform::isWithin(put.from, present) || isLeftByFileManager(fileNameOf(put.from).toStdString()))
             continue;
         const std::optional<Extent> piece = Extent::of(QFile::encodeName(put.from));
@@ -654,6 +657,7 @@ bool JobStep::decide()
 bool JobStep::carryOut(ILogInterface &log)
 {
     const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
+    // Empty when the renames can be neither completed nor undone now.
     std::optional<Failure> failure = Failure::NoSpace;
     if (enterOriginals())
         failure = StepWork::rename(m_step, flush, log);
@@ -666,7 +670,7 @@ bool JobStep::carryOut(ILogInterface &log)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(*failure);
     }
-    // A name that was taken has become another one. Only that is written, since it also forgets the job's home folder.
+    // Where a name was taken, the job has got another one. Only then is it set, since that also forgets the job's home folder.
     for (Item &item : m_items) {
         if (!item.put || item.ticket.getActiveFileName() == m_step.puts[*item.put].to)
             continue;

@@ -19,7 +19,7 @@ class StepGate;
 
 // All that one step does to files and tickets, done completely or not at all. The job's present file stays with keepJob(), moves
 // when it is the source of putJob(), and is removed otherwise; a "._" companion goes with it. Several jobs may go on together.
-// The tickets that are returned by reference are filled in before commit(). One thread.
+// The tickets that are returned by reference may be changed until commit(). One thread.
 //
 // A step stages its copies under hidden names, writes what it is going to do into one ticket (the decision), renames, and removes
 // the sources. After a power cut each volume falls back to a moment of its own, so every one of these phases is flushed to disk
@@ -52,8 +52,8 @@ public:
     IJT &keepJob();
 
     // The job goes on as this file, in that folder. An empty name keeps the source's. The destination element, where it is given,
-    // decides whether the prefix is stripped, and at a checkpoint the job waits from now on. Of a result that links to something
-    // in its own folder, that goes on.
+    // decides whether the prefix is stripped, and at a checkpoint the job waits from now on. When a result is a link to something
+    // in its own folder, what it leads to goes on in its place.
     IJT &putJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {},
                 Take = Take::Move);
 
@@ -118,15 +118,22 @@ private:
         enum Kind { Kept, Put, New };
 
         bool staysInPlace() const { return kind == Kept || source == ticket.getActiveFileName(); }
+
+        // True when its source is the job's present file.
         bool takesJobItself() const;
+
+        // True when it is to lie where that file lies now.
         bool takesPlaceOfJob() const;
 
         Kind kind = Kept;
         IJT ticket;
         QString source;
         QByteArray sourceOnDisk;
+
+        // For OpenStep::Put.
         QString duplicates;
         QString delivered;
+
         Take take = Take::Move;
         bool isClaimed = false;
         bool isStaged = false;

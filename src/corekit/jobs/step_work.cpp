@@ -70,7 +70,7 @@ void settleReplaced(const OpenStep::Put &put, bool hasCompanion = true)
     const QString replaced = placeOfReplaced(put);
     if (FileHandler::presenceOf(replaced) != Presence::There)
         return;
-    // Whoever watches the folder may have fetched the new one already.
+    // The old name tells, because whoever watches the folder may have fetched the new one already.
     const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
     const Presence successor = FileHandler::presenceOf(put.to);
     const bool isSomebodysFile = successor == Presence::There && !platform::hasIdentity(put.to, put.identity);
@@ -376,7 +376,7 @@ PutState resumePut(OpenStep &step, qsizetype entry)
             return PutState::Refused;
         put.to = AppleDouble::companionOf(file);
     }
-    // When only the answer to the rename was lost, the file itself counts as left behind.
+    // After a rename whose answer was lost, what has the new name counts as a leftover. This finds out whether it is the file.
     if (FileHandler::answers(folderOf(put.to)))
         Leftovers::instance().settle(put.to);
     const Presence target = FileHandler::presenceOf(put.to);

@@ -370,7 +370,7 @@ bool TicketStore::replace(const QString &path, const IJT &ticket, Flush flush)
     return isWritten;
 }
 
-// The last part of a write: the ticket's content is on disk under this path.
+// The last part of a write: the ticket's content is on disk under this path. Only a flush asks for that.
 bool TicketStore::remember(const IJT &ticket, const QString &path, Flush flush)
 {
     {
