@@ -204,6 +204,13 @@ void addReference(void *user, const xmlChar *name)
         xmlSAX2Reference(user, name);
 }
 
+// Entities could blow up huge texts.
+void beginDefinitions(void *user, const xmlChar *name, const xmlChar *publicId, const xmlChar *address)
+{
+    static_cast<xmlParserCtxt *>(user)->options &= ~XML_PARSE_HUGE;
+    xmlSAX2InternalSubset(user, name, publicId, address);
+}
+
 } // namespace
 
 xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *address, int options, QString &error)
@@ -225,6 +232,7 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
                     parser.sax->getEntity};
     parser._private = &reading;
     parser.sax->serror = noteError;
+    parser.sax->internalSubset = beginDefinitions;
     parser.sax->entityDecl = addEntity;
     parser.sax->getEntity = entityToFillIn;
     parser.sax->getParameterEntity = parameterEntityToFillIn;
@@ -233,7 +241,8 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
     parser.sax->processingInstruction = addInstruction;
     parser.sax->cdataBlock = addCdata;
     parser.sax->reference = addReference;
-    return xmlCtxtReadMemory(&parser, text.constData(), int(text.size()), address, nullptr, options);
+    // Orders hold whole pictures and PDF files as text.
+    return xmlCtxtReadMemory(&parser, text.constData(), int(text.size()), address, nullptr, options | XML_PARSE_HUGE);
 }
 
 } // namespace ZECore

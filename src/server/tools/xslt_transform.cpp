@@ -15,7 +15,6 @@
 #include <QFileInfo>
 #include <QUrl>
 
-#include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/xmlerror.h>
 #include <libxml/xpathInternals.h>
@@ -43,8 +42,7 @@ using Value = std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)>;
 
 const xsltDocLoaderFunc usualLoader = xsltDocDefaultLoader;
 
-constexpr int parseOptions =
-    XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA | XML_PARSE_HUGE;
+constexpr int parseOptions = XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA;
 
 int checkRead(xsltSecurityPrefsPtr, xsltTransformContextPtr, const char *address)
 {
@@ -80,13 +78,6 @@ void noteMissingText(void *, xmlErrorPtr error)
     lacksText = lacksText || (error->code == XML_WAR_UNDECLARED_ENTITY && error->level != XML_ERR_WARNING);
 }
 
-// Huge text nodes, such as pictures inside a job, are only allowed in documents without a DTD, since entities could blow them up.
-void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId, const xmlChar *address)
-{
-    static_cast<xmlParserCtxtPtr>(parser)->options &= ~XML_PARSE_HUGE;
-    xmlSAX2InternalSubset(parser, name, publicId, address);
-}
-
 // The file itself is read here; the loader is asked only for what it refers to. What is no XML leaves its reason in `error`.
 Document readDocument(const QString &path, XsltFileAccess &access, QString &error)
 {
@@ -96,7 +87,6 @@ Document readDocument(const QString &path, XsltFileAccess &access, QString &erro
     const QByteArray text = FileHandler::readFile(path, &access.log()).value_or(QByteArray());
     const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
-    parser->sax->internalSubset = beginDefinitions;
     access.takeEntityFailure();
     Document document(readXml(*parser, text, address, parseOptions, error), xmlFreeDoc);
     if (access.takeEntityFailure() || lacksText)

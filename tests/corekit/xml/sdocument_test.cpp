@@ -55,6 +55,13 @@ TEST(SDocument, ABlankBetweenWordsIsNoLayout)
     EXPECT_EQ(lines.evalToString("string(/lines)"), "one\ntwo");
 }
 
+TEST(SDocument, HoldsWholeFilesAsText)
+{
+    constexpr int size = 11'000'000;
+    const SDocument order = documentOf("<order><pdf><![CDATA[" + QByteArray(size, 'x') + "]]></pdf></order>");
+    EXPECT_EQ(order.evalToString("/order/pdf").size(), size);
+}
+
 TEST(SDocument, ReadsOtherEncodings)
 {
     constexpr char16_t text[] = u"<?xml version='1.0' encoding='%1'?><a>\u00fc</a>";
