@@ -13,6 +13,16 @@ namespace {
 // Short texts are kept in their nodes, since a large document has millions of them.
 constexpr int parseOptions = XML_PARSE_NONET | XML_PARSE_BIG_LINES | XML_PARSE_COMPACT | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
 
+// What an entity stands for, if that is plain text, else its reference.
+QByteArray textOfReference(const xmlNode &reference)
+{
+    const xmlEntity *entity = xmlGetDocEntity(reference.doc, reference.name);
+    const bool isInside = entity && entity->etype == XML_INTERNAL_GENERAL_ENTITY;
+    const QByteArray text(isInside ? reinterpret_cast<const char *>(entity->content) : nullptr);
+    const bool isPlain = !text.isEmpty() && !text.contains('&') && !text.contains('<');
+    return isPlain ? text : '&' + QByteArray(reinterpret_cast<const char *>(reference.name)) + ';';
+}
+
 void makeReferencesText(xmlNode *node);
 
 void makeReferencesTextBelow(xmlNode *parent)
@@ -27,8 +37,7 @@ void makeReferencesTextBelow(xmlNode *parent)
 void makeReferencesText(xmlNode *node)
 {
     if (node->type == XML_ENTITY_REF_NODE) {
-        const QByteArray text = '&' + QByteArray(reinterpret_cast<const char *>(node->name)) + ';';
-        xmlNode *plain = xmlNewDocText(node->doc, reinterpret_cast<const xmlChar *>(text.constData()));
+        xmlNode *plain = xmlNewDocText(node->doc, reinterpret_cast<const xmlChar *>(textOfReference(*node).constData()));
         xmlFreeNode(xmlReplaceNode(node, plain));
         return;
     }
@@ -97,6 +106,38 @@ void dropLayout(xmlDoc *document)
     }
 }
 
+bool isText(const xmlNode *node)
+{
+    return node && (node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE);
+}
+
+// Puts one text in the place of those that begin here.
+xmlNode *joinTexts(xmlNode *first)
+{
+    QByteArray whole;
+    for (const xmlNode *node = first; isText(node); node = node->next)
+        whole += reinterpret_cast<const char *>(node->content);
+    xmlNode *joined = xmlNewDocText(first->doc, reinterpret_cast<const xmlChar *>(whole.constData()));
+    joined->line = first->line;
+    while (isText(first->next)) {
+        xmlNode *next = first->next;
+        xmlUnlinkNode(next);
+        xmlFreeNode(next);
+    }
+    xmlFreeNode(xmlReplaceNode(first, joined));
+    return joined;
+}
+
+// To an XPath, text that stands together is one, also where a part of it was written as CDATA or as an entity.
+void joinAllTexts(xmlDoc *document)
+{
+    for (xmlNode *node = document->children; node;) {
+        if (isText(node) && isText(node->next))
+            node = joinTexts(node);
+        node = node->type == XML_ELEMENT_NODE && node->children ? node->children : nextBeside(node);
+    }
+}
+
 } // namespace
 
 XmlTree::~XmlTree()
@@ -119,6 +160,7 @@ std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes, QString &error)
         return nullptr;
     dropEntities(document);
     dropLayout(document);
+    joinAllTexts(document);
     return std::make_shared<XmlTree>(document);
 }
 

@@ -55,6 +55,15 @@ TEST(SDocument, ABlankBetweenWordsIsNoLayout)
     EXPECT_EQ(lines.evalToString("string(/lines)"), "one\ntwo");
 }
 
+TEST(SDocument, TextThatStandsTogetherIsOne)
+{
+    const SDocument order = documentOf("<!DOCTYPE a [<!ENTITY uuml '&#252;'><!ENTITY no '<b/>'>]>"
+                                       "<a n='M&uuml;ller'><b>M&uuml;ller&no;</b><c> <![CDATA[Huber & ]]>Co</c></a>");
+    EXPECT_EQ(order.evalToString("/a/@n"), u"M\u00fcller");
+    EXPECT_EQ(order.evalToString("/a/b/text()"), u"M\u00fcller&no;");
+    EXPECT_EQ(order.evalToString("/a/c/text()"), " Huber & Co");
+}
+
 TEST(SDocument, HoldsWholeFilesAsText)
 {
     constexpr int size = 11'000'000;
