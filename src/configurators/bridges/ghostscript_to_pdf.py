@@ -169,12 +169,20 @@ def crop_to_bounding_box(content):
     return ["-c", f"<< /PageSize [{right} {left} sub {top} {bottom} sub] >> setpagedevice {left} neg {bottom} neg translate", "-f"]
 
 
+def has_end_mark(content):
+    """An EPS file that is placed in the job brings an end mark, and a number of pages, that are not the job's."""
+    end = last_comment(content, b"%%EOF")
+    return end is not None and content.find(b"%%EndDocument", end.end()) < 0
+
+
 def expected_pages(content):
     """How many pages there must be, what to say when there are fewer, and a warning when the file's end is missing."""
-    if b"%!PS-Adobe-" not in content[:64] or last_comment(content, b"%%EOF"):
+    if b"%!PS-Adobe-" not in content[:64] or has_end_mark(content):
         return 1, "Empty job", []
     warnings = [b"Warning: The file has no end mark, and may have been cut off."]
-    announced = last_comment(content[:HEADER] + b"\n" + content[-HEADER:], b"%%Pages:", rb"([1-9][0-9]*|\(atend\))?")
+    header = content[:HEADER].partition(b"%%BeginDocument")[0]
+    trailer = content[-HEADER:].rpartition(b"%%EndDocument")[2].partition(b"%%BeginDocument")[0]
+    announced = last_comment(header + b"\n" + trailer, b"%%Pages:", rb"([1-9][0-9]*|\(atend\))?")
     if not announced or not announced[1]:
         return 1, "Empty job", warnings
     if announced[1] == b"(atend)":
