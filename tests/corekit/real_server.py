@@ -3,7 +3,7 @@
 Prints the port once the server answers, and stops the server when its own input ends. "anna" has the password "secret".
 
     vsftpd      serves FOLDER to the anonymous login; knows no MLSD. upload_only=1 forbids renaming and deleting,
-                max_clients=N refuses further sessions.
+                max_clients=N refuses further sessions. commands=NAMES allows only these.
     pyftpdlib   serves FOLDER. rights=LETTERS as pyftpdlib spells them. While a file "hold" lies beside FOLDER, each download
                 stops at its end, renames that file to "holding", and goes on when it is gone. deaf_after=COMMAND makes the
                 first session that sends this command go unanswered from then on.
@@ -55,6 +55,7 @@ def unpacked(path):
 
 def vsftpd(port):
     may_change = "NO" if "upload_only" in OPTIONS else "YES"
+    allowed = "cmds_allowed=" + OPTIONS["commands"] if "commands" in OPTIONS else ""
     return [unpacked("usr/sbin/vsftpd"), write("vsftpd.conf", f"""listen=YES
 listen_address=127.0.0.1
 listen_port={port}
@@ -73,6 +74,7 @@ anon_world_readable_only=NO
 anon_umask=022
 max_clients={OPTIONS.get("max_clients", 0)}
 connect_from_port_20=NO
+{allowed}
 """)]
 
 

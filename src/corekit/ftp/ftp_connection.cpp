@@ -219,7 +219,8 @@ bool FtpConnection::probe()
 // earlier connection has ended.
 bool FtpConnection::logIn()
 {
-    const auto attempt = [this] { return sendCommands({"NOOP"}, [] { return true; }); };
+    // The asterisk is for servers that don't know or allow the command.
+    const auto attempt = [this] { return sendCommands({"*NOOP"}, [] { return true; }); };
     for (const std::chrono::milliseconds pause : ftpPausesWhileFull) {
         if (attempt())
             return true;
@@ -345,9 +346,19 @@ std::optional<FtpItem> FtpConnection::ask(const QString &path, bool wantsTime)
 
 bool FtpConnection::download(const QString &path, FtpIntake &into)
 {
-    prepare(m_handle, urlOf(path));
-    receiveInto(m_handle, into);
-    return transferFile(path, into.device) || (into.isOverrun && refuse(u"The server sends more than it has announced"_s));
+    const auto transfer = [&](bool asksForSize) {
+        prepare(m_handle, urlOf(path));
+        receiveInto(m_handle, into);
+        curl_easy_setopt(m_handle, CURLOPT_IGNORE_CONTENT_LENGTH, long(!asksForSize));
+        return transferFile(path, into.device);
+    };
+    if (transfer(true))
+        return true;
+    if (into.isOverrun)
+        return refuse(u"The server sends more than it has announced"_s);
+    // libcurl takes a refusal of SIZE for a missing file. But some servers forbid only the command.
+    const bool mayBeAboutSize = m_wasRefused && m_lastReply.startsWith("550") && into.device.pos() == 0;
+    return mayBeAboutSize && transfer(false);
 }
 
 bool FtpConnection::upload(QIODevice &from, const QString &path)

@@ -220,9 +220,9 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
     for (QByteArray line : withoutLineFeedsInNames(*lines).split('\n')) {
         if (line.endsWith('\r'))
             line.chop(1);
-        if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line))
+        if (const auto item = listsExactTimes() ? parseMlsdLine(line) : parseListLine(line))
             items.append(*item);
-        else if (!m_knowsMlsd && isEntryLine(line)) // Without it, a folder would be taken for complete although it is not.
+        else if (!listsExactTimes() && isEntryLine(line)) // Without it, a folder would be taken for complete although it is not.
             return m_connection->refuse(
                 u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line.left(mostOfLineQuoted))));
     }
@@ -243,15 +243,26 @@ bool FtpManager::checkPath(const QString &path)
 
 std::optional<QByteArray> FtpManager::fetchListing(const QString &folder)
 {
-    if (!m_knowsMlsd)
+    if (m_knowsMlsd == false)
         return fetchPlainListing(folder);
     const auto lines = m_connection->list("MLSD", folder);
-    if (lines || !wasRefused() || !isNotUnderstood(m_connection->lastReply()))
+    if (lines)
+        m_knowsMlsd = true;
+    const QByteArray reply = m_connection->lastReply();
+    // vsftpd says "550 Permission denied" to a command that its settings forbid, and also to one that it doesn't know.
+    const bool mayBeForbidden = !m_knowsMlsd && !isNotUnderstood(reply);
+    if (lines || !wasRefused() || !(mayBeForbidden || isNotUnderstood(reply)))
         return lines;
-    // 501 can also mean that there is no such folder, which says nothing about the command.
-    const bool isAboutArgument = m_connection->lastReply().startsWith("501");
+    const QString reason = getLastError();
     const auto plainLines = fetchPlainListing(folder);
-    m_knowsMlsd = isAboutArgument && !plainLines;
+    if (mayBeForbidden && plainLines && plainLines->isEmpty()) { // ProFTPD lists a folder like this that is closed to us.
+        m_connection->refuse(reason);
+        return std::nullopt;
+    }
+    // 501 can also mean that there is no such folder, which says nothing about the command.
+    const bool mayBeAboutFolder = mayBeForbidden || reply.startsWith("501");
+    if (plainLines || !mayBeAboutFolder)
+        m_knowsMlsd = false;
     return plainLines;
 }
 

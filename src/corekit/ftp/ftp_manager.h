@@ -109,7 +109,7 @@ public:
     bool isListingCut() const { return m_isListingCut; }
 
     // True when the times of a listing have seconds.
-    bool listsExactTimes() const { return m_knowsMlsd; }
+    bool listsExactTimes() const { return m_knowsMlsd.value_or(true); }
 
     // Everything below the folder, or nothing. `beforeEach` is called before each listing, and ends the search with false. It may
     // use this client.
@@ -203,7 +203,10 @@ private:
     bool hasKeptAll(const QIODevice &file, const QString &path);
 
     const std::unique_ptr<FtpConnection> m_connection;
-    bool m_knowsMlsd = true;
+
+    // Unknown until a listing has succeeded or the server has refused the command.
+    std::optional<bool> m_knowsMlsd;
+
     bool m_knowsListOptions = true;
     bool m_isListingCut = false;
     std::optional<bool> m_mayRename;

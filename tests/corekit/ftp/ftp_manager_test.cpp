@@ -130,6 +130,17 @@ TEST_P(FtpRoute, SendsListsFetchesAndRemoves)
 
 INSTANTIATE_TEST_SUITE_P(Servers, FtpRoute, testing::ValuesIn(routes), [](const auto &info) { return info.param.name; });
 
+TEST_F(FtpRoute, ReceivesFromAServerThatAllowsFewCommands)
+{
+    writeFile(home + "/in/a.pdf", "plates");
+    logIn("vsftpd", {"commands=USER,PASS,PWD,CWD,TYPE,PASV,LIST,RETR,DELE,QUIT"});
+    const auto tree = client.listTree("/in");
+    ASSERT_TRUE(tree) << client.getLastError();
+    EXPECT_EQ(tree->keys(), QStringList{"/in/a.pdf"});
+    EXPECT_TRUE(client.get("/in/a.pdf", local.filePath("a.pdf"))) << client.getLastError();
+    EXPECT_EQ(contentOf(local.filePath("a.pdf")), "plates");
+}
+
 TEST_F(FtpRoute, MakesAFolderInOneThatAnotherClientMakesAtTheSameTime)
 {
     logIn("old");
