@@ -2,7 +2,11 @@
 
 #include "corekit/log/log_message.h"
 
+#include <QHostInfo>
+#include <QRegularExpression>
 #include <QStringList>
+#include <QSysInfo>
+#include <QUrl>
 
 #include <sys/socket.h>
 
@@ -79,6 +83,20 @@ bool isRefusalByMailServer(const QByteArray &reply)
     return reply.startsWith('4') || reply.startsWith('5') || reply.startsWith("-ERR") || second == "NO" || second == "BAD";
 }
 
+// By SMTP this computer tells its name, and some servers refuse one without a domain. libcurl by itself always leaves it out, and
+// that is still better than a name that is no domain name. Some networks end theirs with a dot.
+QByteArray fullHostName()
+{
+    static const QRegularExpression domainName(u"^[a-zA-Z0-9-]+(\\.[a-zA-Z0-9-]+)+$"_s);
+    QString name = QSysInfo::machineHostName();
+    if (!name.contains(u'.'))
+        name += u'.' + QHostInfo::localDomainName();
+    if (name.endsWith(u'.'))
+        name.chop(1);
+    const QByteArray encoded = QUrl::toAce(name);
+    return domainName.match(QString::fromLatin1(encoded)).hasMatch() ? encoded : QByteArray();
+}
+
 QString certificateField(const curl_slist *fields, QLatin1StringView label)
 {
     for (; fields; fields = fields->next) {
@@ -136,6 +154,8 @@ void MailSession::setServer(const QString &server, int port, bool isSecure)
     const bool isSecureFromTheStart = isSecure && (m_protocol != MailProtocol::Smtp || port == info.securePort);
     m_isSecure = isSecure;
     m_url = (isSecureFromTheStart ? info.secureScheme : info.plainScheme) + ("://" + host) + ':' + QByteArray::number(port) + '/';
+    if (m_protocol == MailProtocol::Smtp)
+        m_url += fullHostName();
 }
 
 void MailSession::setLogin(const QString &user, const QString &password, bool isPasswordSecured)

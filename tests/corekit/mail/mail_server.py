@@ -75,6 +75,7 @@ class Session(socketserver.StreamRequestHandler):
             line = self.line()
             command = line.split(b" ")[0].upper()
             if command == b"EHLO":
+                envelope = [line]
                 self.reply("250-hello")
                 self.reply("250-SIZE %d" % LARGEST_MAIL)
                 self.reply("250 AUTH " + self.mechanisms())

@@ -12,6 +12,9 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <sched.h>
+#include <unistd.h>
+
 #include <thread>
 
 using namespace Qt::StringLiterals;
@@ -131,6 +134,24 @@ TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
         << mailer.getLastError();
     mailer.abort();
     EXPECT_FALSE(mailer.send({.to = "a@x"}));
+}
+
+TEST(FileMailer, TellsTheServerTheDomainOfThisComputer)
+{
+    const QTemporaryDir sent;
+    const TestServer server("mail/mail_server.py", {"smtp", sent.path()});
+    bool hasName = false;
+    std::jthread press([&] { // The name is that of this thread alone.
+        constexpr std::string_view name = "press.x.example";
+        hasName = ::unshare(CLONE_NEWUTS) == 0 && ::sethostname(name.data(), name.size()) == 0;
+        FileMailerManager mailer;
+        EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, false));
+        EXPECT_TRUE(mailer.send({.to = "a@x.example"})) << mailer.getLastError();
+    });
+    press.join();
+    if (!hasName)
+        GTEST_SKIP() << "only root can give the computer another name";
+    EXPECT_TRUE(contentOf(sent.filePath("sent-1")).startsWith("EHLO press.x.example\n"));
 }
 
 TEST(FileMailer, FindsAServerByItsIPv6Address)
