@@ -36,17 +36,22 @@ def make_bare(records):
     replace(ALL, rf"{NAME}__({records})\b", r"\1")
     replace(ALL, rf'([^=\n]"|element="){NAME}:({records})"', r'\1\2"')
 
-    # The WSDL declares them in a schema of their own. It has no default namespace, which zeep would give to their names.
+    # The WSDL declares them in a schema of their own. It has no default namespace, which zeep would give to their names. Their
+    # types have names of their own, for wsimport puts all classes into one package when it is told to.
     replace(WSDL, rf'<part (.*"({records})")', r'<WSDL:part xmlns="" \1')
     elements = []
 
     def take_out(element):
-        elements.append(f"<xsd:element {element[1]}><xsd:complexType><xsd:complexContent><xsd:extension base={element[3]}/>"
-                        "</xsd:complexContent></xsd:complexType></xsd:element>\n")
+        elements.append(f'<xsd:complexType name="{element[2]}Answer"><xsd:complexContent><xsd:extension base={element[3]}/>'
+                        "</xsd:complexContent></xsd:complexType>\n"
+                        f'<xsd:element {element[1]} type="{element[2]}Answer"/>\n')
         return ""
 
     replace(WSDL, rf'^.*<element (name="({records})") type=(.*)/>.*\n', take_out)
     schema = f'<xsd:schema xmlns=""><xsd:import namespace="http://tempuri.org/{NAME}.xsd"/>\n{"".join(elements)}</xsd:schema>\n\n'
+
+    # The package "soap" of Node.js looks for them in a schema of the WSDL's own namespace, and reads no WSDL without one.
+    schema += f'<xsd:schema targetNamespace="http://tempuri.org/{NAME}.xsd/{NAME}.wsdl"/>\n\n'
     replace(WSDL, "^</types>", schema + "</types>")
 
 
