@@ -312,8 +312,8 @@ TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
     EXPECT_EQ(run(code, enter("deep.xmp", packetWith(deep)), "test").toString(), ",");
 }
 
-// Knows no "lost", has nothing to say to a "ping", and sends a "guest" back until he shows the cookie that he gets. It answers
-// what is posted in Latin-1, and all else with its first line.
+// Knows no "lost", has nothing to say to a "ping", breaks off when it is asked for "half", and sends a "guest" back until he
+// shows the cookie that he gets. It answers what is posted in Latin-1, and all else with its first line.
 static QByteArray answerTo(const QByteArray &request)
 {
     if (request.contains("guest") && !request.contains("Cookie: seen=1"))
@@ -322,6 +322,10 @@ static QByteArray answerTo(const QByteArray &request)
         return "HTTP/1.0 404 Lost\r\n\r\n";
     if (request.contains("ping"))
         return "HTTP/1.0 202 Accepted\r\n\r\n";
+    if (request.contains("moved"))
+        return "HTTP/1.0 301 Moved\r\nLocation: /\r\n\r\n";
+    if (request.contains("half"))
+        return "HTTP/1.0 200 OK\r\nContent-Length: 10\r\n\r\nhalf";
     const QByteArray content = request.startsWith("POST") ? "<?xml version='1.0' encoding='iso-8859-1'?>"
                                                             "<Envelope><Body><name>M\xFCller</name></Body></Envelope>"
                                                           : request.split('\r').front();
@@ -360,8 +364,11 @@ TEST_F(ScriptClasses, AskWebServers)
         ASSERT_TRUE(target.open(QIODevice::WriteOnly));
         EXPECT_EQ(sendWebRequest({.url = address + "large", .target = &target}).error, "There is not enough free disk space");
     }
-    expectBoth("return SOAP.request('" + address + "', '<e/>').split('name>')[1]",
-               "test = Split(SOAP.request(\"" + address + "\", \"<e/>\"), \"name>\")(1)", "Müller</");
+    for (const char *place : {"", "moved"})
+        expectBoth("return SOAP.request('" + address + place + "', '<e/>').split('name>')[1]",
+                   "test = Split(SOAP.request(\"" + address + place + "\", \"<e/>\"), \"name>\")(1)", "Müller</");
+    expectBoth("return SOAP.request('" + address + "half', '<e/>')", "test = SOAP.request(\"" + address + "half\", \"<e/>\")",
+               "");
     expectBoth("return new SOAP('" + address + "').call('urn:x', 'Get').getValue()",
                "test = CreateObject(\"SOAP\", \"" + address + "\").call(\"urn:x\", \"Get\").getValue", "Müller");
     expectBoth("return new SOAP('" + address + "ping').call('urn:x', 'Ping').getName()",

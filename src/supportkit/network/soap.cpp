@@ -88,5 +88,6 @@ QString SoapFunctions::request(const QString &url, const QString &envelope, cons
 {
     WebRequest request;
     request.url = url;
-    return decodeText(post(*this, request, envelope.toUtf8(), action).body, {});
+    const WebAnswer answer = post(*this, request, envelope.toUtf8(), action);
+    return answer.isSuccess() ? decodeText(answer.body, {}) : QString();
 }

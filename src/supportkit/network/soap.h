@@ -7,7 +7,10 @@
 class Soap : public FrameworkObject
 {
     Q_OBJECT
-    Q_CLASSINFO("setLogin", "The user and password for the service.")
+    Q_CLASSINFO(
+        "setLogin",
+        "The user and password, for a service that asks for them. Others, such as the server's own for remote users, find "
+        "them in the address: http://user:password@host.")
     Q_CLASSINFO("call",
                 "Calls an operation with the named values of the map, and answers the element that comes back; null after a "
                 "failure, which is in the log.")

@@ -109,6 +109,8 @@ WebAnswer sendWebRequest(const WebRequest &request)
     // An error page must not be stored as the download.
     curl_easy_setopt(curl.get(), CURLOPT_FAILONERROR, request.target ? 1L : 0L);
     if (!request.body.isEmpty()) {
+        // libcurl would ask for a page where the service has moved to, as browsers do.
+        curl_easy_setopt(curl.get(), CURLOPT_POSTREDIR, CURL_REDIR_POST_301 | CURL_REDIR_POST_302);
         curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
         curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDS, request.body.constData());
     }
