@@ -313,7 +313,8 @@ TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
 }
 
 // Knows no "lost", has nothing to say to a "ping", breaks off when it is asked for "half", and sends a "guest" back until he
-// shows the cookie that he gets. It answers what is posted in Latin-1, and all else with its first line.
+// shows the cookie that he gets. What is posted to "echo" comes back. It answers other posts in Latin-1, and all else with its
+// first line.
 static QByteArray answerTo(const QByteArray &request)
 {
     if (request.contains("guest") && !request.contains("Cookie: seen=1"))
@@ -326,6 +327,8 @@ static QByteArray answerTo(const QByteArray &request)
         return "HTTP/1.0 301 Moved\r\nLocation: /\r\n\r\n";
     if (request.contains("half"))
         return "HTTP/1.0 200 OK\r\nContent-Length: 10\r\n\r\nhalf";
+    if (request.contains("echo"))
+        return "HTTP/1.0 200 OK" + request.sliced(request.indexOf("\r\n\r\n"));
     const QByteArray content = request.startsWith("POST") ? "<?xml version='1.0' encoding='iso-8859-1'?>"
                                                             "<Envelope><Body><name>M\xFCller</name></Body></Envelope>"
                                                           : request.split('\r').front();
@@ -373,6 +376,12 @@ TEST_F(ScriptClasses, AskWebServers)
                "test = CreateObject(\"SOAP\", \"" + address + "\").call(\"urn:x\", \"Get\").getValue", "Müller");
     expectBoth("return new SOAP('" + address + "ping').call('urn:x', 'Ping').getName()",
                "test = CreateObject(\"SOAP\", \"" + address + "ping\").call(\"urn:x\", \"Ping\").getName", "Body");
+    const QString calls = "function test(s, job) { const values = new Map(); values.put('order', '7');"
+                          "return ['Get', 'x:Get'].map(name => new SOAP('" +
+                          address +
+                          "echo').call('urn:x', name, values)"
+                          ".evalToString('concat(namespace-uri(), namespace-uri(*))')).join(); }";
+    EXPECT_EQ(run({calls, true}, enter("a.txt", "A"), "test").toString(), "urn:xurn:x,urn:x");
 }
 
 TEST_F(ScriptClasses, TheFontsOfSeveralJobsServeUntilTheCallEnds)

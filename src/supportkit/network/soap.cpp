@@ -18,8 +18,9 @@ QByteArray envelopeFor(const QString &nameSpace, const QString &operation, const
     ZECore::XmlNode envelope{.name = u"soap:Envelope"_s};
     envelope.setAttribute(u"xmlns:soap"_s, u"http://schemas.xmlsoap.org/soap/envelope/"_s);
     ZECore::XmlNode &call = envelope.add(u"soap:Body"_s).add(operation);
+    const QString prefix = operation.contains(u':') ? u':' + operation.section(u':', 0, 0) : QString();
     if (!nameSpace.isEmpty())
-        call.setAttribute(u"xmlns"_s, nameSpace);
+        call.setAttribute(u"xmlns"_s + prefix, nameSpace);
     if (values)
         for (const auto &[name, value] : values->entries())
             call.add(name, value);

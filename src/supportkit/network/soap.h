@@ -13,7 +13,8 @@ class Soap : public FrameworkObject
         "them in the address: http://user:password@host.")
     Q_CLASSINFO("call",
                 "Calls an operation with the named values of the map, and answers the element that comes back; null after a "
-                "failure, which is in the log.")
+                "failure, which is in the log. The values get the namespace, too, unless the operation has a prefix, such as "
+                "'x:GetOrder'. Services in Java mostly find them only without one.")
 public:
     Soap(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &endpoint);
 
