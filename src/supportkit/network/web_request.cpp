@@ -96,14 +96,19 @@ WebAnswer sendWebRequest(const WebRequest &request)
         headers = curl_slist_append(headers, header.constData());
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> ownedHeaders(headers, curl_slist_free_all);
 
-    // Names of jobs in an address often have blanks and accented letters. What is encoded already stays as it is.
-    const QByteArray url = request.url.toUtf8().toPercentEncoding(signsOfAddresses).replace("%25", "%");
+    // Names of jobs in an address often have blanks and accented letters. What is encoded already stays as it is, unlike the sign
+    // in "20%.pdf".
+    static const QRegularExpression percentSign(u"%(?![0-9A-Fa-f]{2})"_s);
+    const QByteArray url =
+        QString(request.url).replace(percentSign, u"%25"_s).toUtf8().toPercentEncoding(signsOfAddresses).replace("%25", "%");
     std::array<char, CURL_ERROR_SIZE> problem{};
     curl_easy_setopt(curl.get(), CURLOPT_ERRORBUFFER, problem.data());
     curl_easy_setopt(curl.get(), CURLOPT_URL, url.constData());
     curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, takeData);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &transfer);
+    // Some sites refuse whoever doesn't say what he is.
+    curl_easy_setopt(curl.get(), CURLOPT_USERAGENT, "Nevaro");
     // Some sites send everybody back until he shows the cookie that he has got. These last as long as the request.
     curl_easy_setopt(curl.get(), CURLOPT_COOKIEFILE, "");
     // An error page must not be stored as the download.
