@@ -347,8 +347,10 @@ TEST_F(ScriptClasses, AskWebServers)
             if (!web.waitForNewConnection(100))
                 continue;
             const std::unique_ptr<QTcpSocket> client(web.nextPendingConnection());
-            client->waitForReadyRead();
-            client->write(answerTo(client->readAll()));
+            QByteArray request;
+            while (!request.endsWith(request.startsWith("POST") ? ">" : "\r\n\r\n") && client->waitForReadyRead())
+                request += client->readAll();
+            client->write(answerTo(request));
             client->waitForBytesWritten();
         }
     });
