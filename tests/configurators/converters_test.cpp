@@ -110,6 +110,8 @@ TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
         {"%!PS\n", "No PDF file produced"},
         {"%!PS-Adobe-3.0\n%%Pages: 2\n" + page, "Pages are missing"},
         {"%!PS-Adobe-3.0\n%%Pages: (atend)\n" + page, "Pages are missing"},
+        {"\033%-12345X@PJL\n@PJL SET ECONOMODE=OFF\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS-Adobe-3.0\n%%Pages: 2\n" + page,
+         "Pages are missing"},
         {"%!PS-Adobe-3.0\n%%Pages: 2\n%%BeginDocument: a.eps\n%%Pages: 1\n%%EOF\n%%EndDocument\n" + page, "Pages are missing"},
         {page + "(" + root.filePath("escaped").toUtf8() + ") (w) file", "/invalidfileaccess"}};
     for (const auto &[content, complaint] : complaints.asKeyValueRange()) {

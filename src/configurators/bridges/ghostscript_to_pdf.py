@@ -177,7 +177,9 @@ def has_end_mark(content):
 
 def expected_pages(content):
     """How many pages there must be, what to say when there are fewer, and a warning when the file's end is missing."""
-    if b"%!PS-Adobe-" not in content[:64] or has_end_mark(content):
+    # Printer drivers put commands for the printer in front.
+    first_line = re.search(rb"%!(PS-Adobe-)?", content[:HEADER])
+    if not first_line or not first_line[1] or has_end_mark(content):
         return 1, "Empty job", []
     warnings = [b"Warning: The file has no end mark, and may have been cut off."]
     header = content[:HEADER].partition(b"%%BeginDocument")[0]
