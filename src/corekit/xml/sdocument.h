@@ -103,8 +103,8 @@ protected:
 using SElement = SNode;
 using SAttribute = SNode;
 
-// Nothing is loaded from elsewhere. Of the entities, only those are filled in for which the document gives plain text; the others
-// stay, as "&name;".
+// Nothing is loaded from elsewhere. Of the entities, only those are filled in for which the document gives a short plain text;
+// the others stay, as "&name;".
 class SDocument : public SNode
 {
 public:

@@ -13,12 +13,14 @@ namespace {
 // Short texts are kept in their nodes, since a large document has millions of them.
 constexpr int parseOptions = XML_PARSE_NONET | XML_PARSE_BIG_LINES | XML_PARSE_COMPACT | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
 
-// What an entity stands for, if that is plain text, else its reference.
+// What an entity stands for, if that is short plain text, such as a letter or a name, else its reference. A small document could
+// refer to a long text so often that it fills the memory.
 QByteArray textOfReference(const xmlNode &reference)
 {
+    constexpr int longest = 100;
     const xmlEntity *entity = xmlGetDocEntity(reference.doc, reference.name);
-    const bool isInside = entity && entity->etype == XML_INTERNAL_GENERAL_ENTITY;
-    const QByteArray text(isInside ? reinterpret_cast<const char *>(entity->content) : nullptr);
+    const bool isShort = entity && entity->etype == XML_INTERNAL_GENERAL_ENTITY && entity->length <= longest;
+    const QByteArray text(isShort ? reinterpret_cast<const char *>(entity->content) : nullptr);
     const bool isPlain = !text.isEmpty() && !text.contains('&') && !text.contains('<');
     return isPlain ? text : '&' + QByteArray(reinterpret_cast<const char *>(reference.name)) + ';';
 }

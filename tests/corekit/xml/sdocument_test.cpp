@@ -164,6 +164,8 @@ TEST(SDocument, LoadsAndExpandsNothing)
         const QByteArray inner = "&e" + QByteArray::number(i - 1) + ';';
         bomb += "<!ENTITY e" + QByteArray::number(i) + " \"" + inner.repeated(10) + "\">";
     }
+    const QByteArray longText = "<!DOCTYPE a [<!ENTITY e '" + QByteArray(1000, 'x') + "'>]>";
+    EXPECT_EQ(documentOf(longText + "<a>" + QByteArray("&e;").repeated(10'000) + "</a>").evalToString("/a").size(), 30'000);
     SDocument document;
     if (document.setContent(bomb + "]><a>&e11;</a>")) {
         EXPECT_LT(document.evalToString("/a").size(), 1000);
