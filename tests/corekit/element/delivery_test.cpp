@@ -1,5 +1,4 @@
 #include "corekit/element/element_run.h"
-#include "corekit/problems/element_problems.h"
 #include "support/disk_shortage.h"
 #include "support/handle_shortage.h"
 
@@ -153,7 +152,6 @@ TEST_F(Delivery, TheDashboardTellsWhyFinishedWorkHasNoPlace)
     const QList<ElementProblem> problems = ElementProblems::instance().all();
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems[0].message, u"Failed to move file; insufficient disk space on target volume"_s);
-    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 TEST_F(Delivery, AResultThatCannotBeReadFailsTheJob)

@@ -5,6 +5,7 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/tickets/count_manager.h"
 
 #include <gtest/gtest.h>
@@ -30,7 +31,11 @@ protected:
         queue.addFlowIJT(u"1"_s);
         in = addFolder(u"In"_s);
     }
-    ~ElementRun() override { FileManager::finalize(); }
+    ~ElementRun() override
+    {
+        FileManager::finalize();
+        ElementProblems::instance().resetFlow(u"1"_s);
+    }
 
     FlowObject addFolder(const QString &name)
     {

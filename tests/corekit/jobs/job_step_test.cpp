@@ -11,6 +11,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/tickets/count_manager.h"
 #include "platform/files.h"
 #include "support/disk_shortage.h"
@@ -94,7 +95,11 @@ protected:
         EXPECT_TRUE(CountManager::instance().setFileName(path("settings/CountSettings.xml")));
         restart();
     }
-    ~JobSteps() override { FileManager::finalize(); }
+    ~JobSteps() override
+    {
+        FileManager::finalize();
+        ElementProblems::instance().resetFlow({}); // Some tests damage tickets.
+    }
 
     void restart() { ASSERT_TRUE(FileManager::instance().open(path("tickets"))); }
     QString path(const QString &name) const { return m_root.filePath(name); }

@@ -669,7 +669,6 @@ TEST_F(ElementRun, NothingIsSentWhileAValueForItGetsNoAnswer)
         EXPECT_TRUE(run->log().lastRecord().text.contains("has not answered")) << run->log().lastRecord().text;
         run.reset();
     }
-    ElementProblems::instance().resetFlow("1");
 }
 
 // Customers fill in some of the values.
