@@ -284,6 +284,8 @@ bool hasIdentity(const QString &path, const QString &identity)
 {
     constexpr qint64 coarsestTime = 2;
     const QString present = identityOf(path);
+    if (present == identity) // As for nearly all jobs.
+        return !present.isEmpty();
     const QStringList known = identity.split(u' ');
     const QStringList found = present.split(u' ');
     if (known.size() < 3 || found.size() < 4)

@@ -46,7 +46,7 @@ constexpr int triesOfGrace = std::chrono::days(7) / betweenExports;
 
 struct LogManager::Private
 {
-    void add(const LogMessage &, bool isNews);
+    void add(LogMessage, bool isNews);
     void addStay(LogDatabase::Stay);
     void writeQueued();
     void store(const QList<LogRecord> &);
@@ -91,24 +91,23 @@ struct LogManager::Private
     TimerThread writer{200ms, [this](std::stop_token) { writeQueued(); }};
 };
 
-void LogManager::Private::add(const LogMessage &message, bool isNews)
+void LogManager::Private::add(LogMessage message, bool isNews)
 {
     if (!hasTextLog && !hasDatabase)
         return;
+    running.note(message, QDateTime::currentMSecsSinceEpoch());
+    if (!isNews)
+        message.type = LogType::Debug;
     qsizetype size = 0;
     {
         const std::lock_guard lock(queueMutex);
-        // The time is taken under the lock, so that the queue is in order.
-        const qint64 now = QDateTime::currentMSecsSinceEpoch();
-        running.note(message, now);
         size = queue.entries.size();
         if (size >= mostQueued) {
             ++queue.lost;
             return;
         }
-        queue.entries.append({message, now});
-        if (!isNews)
-            queue.entries.last().message.type = LogType::Debug;
+        // The time is taken under the lock, so that the queue is in order.
+        queue.entries.append({std::move(message), QDateTime::currentMSecsSinceEpoch()});
     }
     if (isSafe)
         writeQueued();
@@ -316,9 +315,9 @@ std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &mod
     return std::make_shared<ManagedLog>(LogMessage{.module = module, .flow = flowName, .element = elementName});
 }
 
-void LogManager::add(const LogMessage &message, bool isNews)
+void LogManager::add(LogMessage message, bool isNews)
 {
-    m_private->add(message, isNews);
+    m_private->add(std::move(message), isNews);
 }
 
 QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flags, int limit) const

@@ -70,7 +70,7 @@ public:
     std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const QString &flowName, const QString &elementName);
 
     // Stores the record as it is, but one that is no news as a debug message. This is for implementations of ILogInterface.
-    void add(const LogMessage &, bool isNews = true);
+    void add(LogMessage, bool isNews = true);
 
     // The records after that moment in ascending order; all of them for an invalid moment. Neither the limit nor the present
     // separates records of the same time, so whoever asks again from the time of the last one misses none.

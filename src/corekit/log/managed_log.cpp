@@ -32,9 +32,10 @@ void ManagedLog::attach(std::shared_ptr<ILogInterface> other)
 
 void ManagedLog::write(const LogMessage &message, LogWeight weight)
 {
-    const LogMessage record = completed(message);
-    LogManager::instance().add(record, isNews(record));
+    LogMessage record = completed(message);
     remember(record, weight);
+    const bool tellsNews = isNews(record);
+    LogManager::instance().add(std::move(record), tellsNews);
 }
 
 // Numbers don't count: a server may say how long it took.
