@@ -18,6 +18,7 @@ namespace {
 
 constexpr long mailConnectSeconds = 30;
 constexpr long mailStalledSeconds = 60;
+constexpr long longestGoodbyeSeconds = 5;
 
 // A mail server may ask others about the sender and each recipient before it answers.
 constexpr std::chrono::minutes longestSmtpAnswer(5);
@@ -117,25 +118,29 @@ MailSession::MailSession(MailProtocol protocol) : m_protocol(protocol), m_curl(m
 
 MailSession::~MailSession()
 {
-    cutIfSilent();
+    limitGoodbye();
     curl_easy_cleanup(m_curl);
 }
 
 void MailSession::close()
 {
-    cutIfSilent();
+    limitGoodbye();
     curl_easy_cleanup(m_curl);
     m_curl = makeHandle();
 }
 
-// libcurl says goodbye before it closes a connection, and waits for the answer for as long as for any other: ten minutes.
-void MailSession::cutIfSilent() const
+// libcurl says goodbye before it closes a connection, and waits for the answer for as long as for any other: ten minutes. It
+// takes a new limit only when a request begins, be it one without a URL that does nothing.
+void MailSession::limitGoodbye() const
 {
     curl_socket_t socket = CURL_SOCKET_BAD;
     if (m_result == CURLE_OPERATION_TIMEDOUT || m_result == CURLE_ABORTED_BY_CALLBACK)
         curl_easy_getinfo(m_curl, CURLINFO_ACTIVESOCKET, &socket);
     if (socket != CURL_SOCKET_BAD)
         ::shutdown(socket, SHUT_RDWR);
+    curl_easy_setopt(m_curl, CURLOPT_URL, nullptr);
+    curl_easy_setopt(m_curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, longestGoodbyeSeconds);
+    curl_easy_perform(m_curl);
 }
 
 void MailSession::setServer(const QString &server, int port, bool isSecure)

@@ -56,7 +56,7 @@ public:
 private:
     bool logInSecurely(const Request &);
     bool logInReadably(const Request &);
-    void cutIfSilent() const;
+    void limitGoodbye() const;
     CURLcode run(const Request &);
     void noteReply(const QByteArray &line);
     void expectAnswer(const QByteArray &lastReply);

@@ -1,7 +1,7 @@
 """A small mail server on loopback for the tests: mail_server.py smtp|pop3|imap FOLDER [plain|hashed]
 
 "anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. With "hashed" it takes only these, but
-offers CRAM-MD5, too, and greets as if it knew APOP. SMTP writes each message with
+offers CRAM-MD5, too, and greets as if it knew APOP. With "rude", SMTP answers no goodbye. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
 has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id, and "nameless" an empty
@@ -105,7 +105,7 @@ class Session(socketserver.StreamRequestHandler):
                 size = int((line + b" SIZE=0").split(b" SIZE=")[1])
                 self.reply("550 nobody" if b"nobody" in line else "552 too large" if size > LARGEST_MAIL else "250 fine")
             elif command == b"QUIT":
-                return self.reply("221 bye")
+                return self.rfile.read() if "rude" in sys.argv else self.reply("221 bye")
             else:
                 self.reply("250 fine")
 

@@ -118,6 +118,18 @@ TEST(FileMailer, AnAbortDoesNotWaitForAServerThatHasFallenSilent)
     EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
 }
 
+TEST(FileMailer, AMailThatHasArrivedDoesNotWaitForTheGoodbye)
+{
+    const QTemporaryDir sent;
+    const TestServer server("mail/mail_server.py", {"smtp", sent.path(), "rude"});
+    FileMailerManager mailer;
+    ASSERT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, true, false));
+    ASSERT_TRUE(mailer.send({.to = "a@x.example"})) << mailer.getLastError();
+    const auto began = std::chrono::steady_clock::now();
+    mailer.disconnectFromHost();
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
+}
+
 TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
 {
     QTemporaryDir sent;
