@@ -354,10 +354,10 @@ TEST_F(ScriptClasses, AskWebServers)
             client->waitForBytesWritten();
         }
     });
-    expectBoth("const path = job.createPathWithName('a'); s.download('" + address +
-                   "my 5% jöb%21', path); return File.read(path)",
-               "path = job.createPathWithName(\"a\"): s.download \"" + address + "my 5% jöb%21\", path: test = File.read(path)",
-               "GET /my%205%25%20j%C3%B6b%21 HTTP/1.1");
+    expectBoth(
+        "const path = job.createPathWithName('a'); s.download('" + address + "my 5% jöb%21%u20AC', path); return File.read(path)",
+        "path = job.createPathWithName(\"a\"): s.download \"" + address + "my 5% jöb%21%u20AC\", path: test = File.read(path)",
+        "GET /my%205%25%20j%C3%B6b%21%u20AC HTTP/1.1");
     expectBoth("return s.download('" + address + "guest', job.createPathWithName('a'))",
                "test = s.download(\"" + address + "guest\", job.createPathWithName(\"a\"))", "true");
     expectBoth("return s.download('" + address + "lost', job.createPathWithName('a'))",

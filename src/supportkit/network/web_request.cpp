@@ -97,8 +97,8 @@ WebAnswer sendWebRequest(const WebRequest &request)
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> ownedHeaders(headers, curl_slist_free_all);
 
     // Names of jobs in an address often have blanks and accented letters. What is encoded already stays as it is, unlike the sign
-    // in "20%.pdf".
-    static const QRegularExpression percentSign(u"%(?![0-9A-Fa-f]{2})"_s);
+    // in "20%.pdf". VBScript's Escape writes "%u20AC", which sites on Windows know.
+    static const QRegularExpression percentSign(u"%(?![0-9A-Fa-f]{2}|u[0-9A-Fa-f]{4})"_s);
     const QByteArray url =
         QString(request.url).replace(percentSign, u"%25"_s).toUtf8().toPercentEncoding(signsOfAddresses).replace("%25", "%");
     std::array<char, CURL_ERROR_SIZE> problem{};
