@@ -87,6 +87,14 @@ MoveResult moveResultOf(int error)
     return meansNoSpace(error) ? MoveResult::NoSpace : MoveResult::Failed;
 }
 
+// Mounts of cloud storage write an empty file only some time after it was closed, and so over the job that has its name by then.
+// When it is closed twice, they have written it afterwards.
+void closeWritten(int file)
+{
+    ::close(::fcntl(file, F_DUPFD_CLOEXEC, 0));
+    ::close(file);
+}
+
 // Network file systems refuse RENAME_NOREPLACE. There an empty file or folder of our own takes the name first, and is renamed
 // over.
 MoveResult moveOverPlaceholder(const Place &from, const Place &to)
@@ -103,7 +111,7 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
         return result != MoveResult::Failed || isSurelyFree(to) ? result : MoveResult::FailedHalfway;
     }
     if (!folder)
-        ::close(taken);
+        closeWritten(taken);
     if (::renameat(from.folder, from.name, target, to.name) == 0)
         return MoveResult::Moved;
     const MoveResult result = moveResultOf(errno);
@@ -113,6 +121,9 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
     if (mayHaveMoved && holds(to, source))
         return MoveResult::Moved;
     const bool isRemoved = (folder || isEmptyFile(to)) && ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0) == 0;
+    // Some mounts of cloud storage replace no folder, not even an empty one.
+    if (folder && isRemoved && result == MoveResult::TargetExists)
+        return ::renameat(from.folder, from.name, target, to.name) == 0 ? MoveResult::Moved : moveResultOf(errno);
     return isRemoved || isSurelyFree(to) ? result : MoveResult::FailedHalfway;
 }
 

@@ -3,11 +3,15 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
+#include <QProcess>
 #include <QTemporaryDir>
 
 #include <csignal>
 #include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <thread>
 #include <unistd.h>
 
@@ -25,6 +29,28 @@ TEST(Files, MovingNeverReplaces)
     EXPECT_EQ(moveWithoutReplacing(one, dir.filePath("four")), MoveResult::Failed);
     EXPECT_TRUE(QFile::exists(dir.filePath("three")));
     EXPECT_EQ(QFile(two).size(), 1);
+}
+
+// It writes an empty file only after it was closed, and lets no folder replace another.
+TEST(Files, NothingIsLostByMovingOnCloudStorage)
+{
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "only root can mount something";
+    const QTemporaryDir storage;
+    const QTemporaryDir share;
+    ASSERT_EQ(QProcess::execute("rclone", {"mount", "--daemon", "--config=/dev/null", storage.path(), share.path()}), 0);
+    const QDir folder(share.path());
+    constexpr int count = 100;
+    for (int number = 0; number < count; ++number) {
+        writeFile(folder.filePath("new"), "job");
+        EXPECT_EQ(moveWithoutReplacing(folder.filePath("new"), folder.filePath(QString::number(number))), MoveResult::Moved);
+    }
+    ASSERT_TRUE(folder.mkpath("new/fonts"));
+    EXPECT_EQ(moveWithoutReplacing(folder.filePath("new"), folder.filePath("job")), MoveResult::Moved);
+    EXPECT_EQ(::umount2(QFile::encodeName(share.path()), 0), 0);
+    EXPECT_TRUE(QFile::exists(storage.filePath("job/fonts")));
+    for (int number = 0; number < count; ++number)
+        EXPECT_EQ(QFile(storage.filePath(QString::number(number))).size(), 3) << number;
 }
 
 TEST(Files, AFileThatIsBeingWrittenShows)
