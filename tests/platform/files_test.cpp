@@ -34,8 +34,9 @@ TEST(Files, MovingNeverReplaces)
 // It writes an empty file only after it was closed, and lets no folder replace another.
 TEST(Files, NothingIsLostByMovingOnCloudStorage)
 {
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-        GTEST_SKIP() << "only root can mount something";
+    if (!QFile("/dev/fuse").open(QIODevice::ReadOnly) || ::unshare(CLONE_NEWNS) != 0 ||
+        ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "only root can mount something, and only with FUSE";
     const QTemporaryDir storage;
     const QTemporaryDir share;
     ASSERT_EQ(QProcess::execute("rclone", {"mount", "--daemon", "--config=/dev/null", storage.path(), share.path()}), 0);

@@ -743,8 +743,9 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
 // The window has no time to wait for it, and it takes longer than anybody waits for one answer.
 TEST(Canvas, APictureOnASlowShareShowsWhenItHasCome)
 {
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-        GTEST_SKIP() << "only root can mount something";
+    if (!QFile(u"/dev/fuse"_s).open(QIODevice::ReadOnly) || ::unshare(CLONE_NEWNS) != 0 ||
+        ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "only root can mount something, and only with FUSE";
     // Threads of earlier tests would not see the share.
     GuiLib::completeBackgroundWork();
     const QTemporaryDir disk;
