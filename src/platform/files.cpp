@@ -87,8 +87,8 @@ MoveResult moveResultOf(int error)
     return meansNoSpace(error) ? MoveResult::NoSpace : MoveResult::Failed;
 }
 
-// Mounts of cloud storage write an empty file only some time after it was closed, and so over the job that has its name by then.
-// When it is closed twice, they have written it afterwards.
+// Mounts of cloud storage write an empty file only some time after it was closed: over the job that has its name by then, or
+// after the file was removed. When it is closed twice, they have written it afterwards.
 void closeWritten(int file)
 {
     ::close(::fcntl(file, F_DUPFD_CLOEXEC, 0));
@@ -529,7 +529,7 @@ bool lacksRightsIn(const QString &folder)
     if (isRefused(file))
         return true;
     if (file >= 0)
-        ::close(file);
+        closeWritten(file);
     return isRefused(::unlinkat(place.number(), name, 0));
 }
 
