@@ -351,6 +351,6 @@ TEST(SoapListener, ReportsATakenPortUntilItIsFree)
 TEST(DesignerServiceDescription, GeneratedClientsExpectWhatTheServerSends)
 {
     const std::string client = outputOf("wsdl2h -o /dev/stdout '" WSDL_FOLDER "/ostrelservice.wsdl' 2>/dev/null");
-    for (const char *answer : {"\n    SubmitResult ", "\n    FilesPaneJobInfo "})
+    for (const char *answer : {"&SubmitResult\n", "&FilesPaneJobInfo\n"})
         EXPECT_NE(client.find(answer), std::string::npos) << answer;
 }
