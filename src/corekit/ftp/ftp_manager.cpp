@@ -250,7 +250,7 @@ std::optional<QByteArray> FtpManager::fetchListing(const QString &folder)
         m_knowsMlsd = true;
     const QByteArray reply = m_connection->lastReply();
     // vsftpd says "550 Permission denied" to a command that its settings forbid, and also to one that it doesn't know.
-    const bool mayBeForbidden = !m_knowsMlsd && !isNotUnderstood(reply);
+    const bool mayBeForbidden = !m_knowsMlsd.has_value() && !isNotUnderstood(reply);
     if (lines || !wasRefused() || !(mayBeForbidden || isNotUnderstood(reply)))
         return lines;
     const QString reason = getLastError();
