@@ -144,7 +144,7 @@ private:
     QString spelledName(archive_entry *entry)
     {
         const QString name = safeName(entry);
-        const auto spellings = m_spellings.find(name);
+        const auto spellings = m_spellings.find(name.normalized(QString::NormalizationForm_C));
         return spellings == m_spellings.end() || spellings->isEmpty() ? name : spellings->takeFirst();
     }
 

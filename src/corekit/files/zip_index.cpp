@@ -2,6 +2,7 @@
 
 #include "platform/regular_file.h"
 
+#include <QDir>
 #include <QSet>
 #include <QtEndian>
 
@@ -75,8 +76,12 @@ QHash<QString, QStringList> findSpellings(const QString &archive)
     QHash<QString, QStringList> names;
     const QByteArray index = readIndex(archive).records;
     for (const qsizetype place : recordsIn(index)) {
-        const QString name = QString::fromUtf8(index.mid(place + entrySize, numberAt<quint16>(index, place + nameLengthAt)));
-        names[name.normalized(QString::NormalizationForm_C)] << name;
+        const QByteArray bytes = index.mid(place + entrySize, numberAt<quint16>(index, place + nameLengthAt));
+        const QString name = QString::fromUtf8(bytes).replace(u'\\', u'/');
+        const QString path = QDir::cleanPath(name);
+        const bool isFolder = name.endsWith(u'/'); // The paths of its files lead to it.
+        if (!isFolder)
+            names[path.normalized(QString::NormalizationForm_C)] << path;
     }
     names.removeIf([](const auto &entry) { return QSet<QString>(entry->begin(), entry->end()).size() < 2; });
     return names;

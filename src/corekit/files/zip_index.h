@@ -7,9 +7,10 @@
 
 namespace ZECore {
 
-// Names in a ZIP archive that differ only in how they spell an accent, as one character or as two: a Mac's "Müller.pdf" beside
-// the PC's. The archive library gives both the composed name. This has the names as they are packed, in order, by the composed
-// one. Empty when there are none, or when the archive's index can't be read.
+// Files in a ZIP archive whose names differ only in how they spell an accent, as one character or as two: a Mac's "Müller.pdf"
+// beside the PC's. Where the archive says that its names are UTF-8, the archive library gives both the composed name. This has
+// the clean paths as they are packed, in order, by the composed one. Empty when there are none, or when the archive's index can't
+// be read.
 QHash<QString, QStringList> findSpellings(const QString &archive);
 
 // Macs cut the places of the entries to 32 bits. In an archive above 4 GB the library can't find them then, but it can read one

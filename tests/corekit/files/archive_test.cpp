@@ -195,10 +195,27 @@ TEST(ZipHelper, BothSpellingsOfANameComeOutAgain)
     writeFile(dir.filePath(composed), "from a PC");
     writeFile(dir.filePath(decomposed), "from a Mac");
     ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("Auftrag"), dir.filePath("a.zip")));
-    QDir().mkpath(dir.filePath("out"));
-    ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
-    EXPECT_EQ(contentOf(dir.filePath("out/" + composed)), "from a PC");
-    EXPECT_EQ(contentOf(dir.filePath("out/" + decomposed)), "from a Mac");
+    // Some programs pack names in UTF-8 without the mark that says so, and some write "./" in front of them.
+    const QString script = R"(
+import sys, zipfile
+def make(archive, mark, start):
+    class Entry(zipfile.ZipInfo):
+        def _encodeFilenameFlags(self):
+            return self.filename.encode(), mark
+    with zipfile.ZipFile(archive, "w") as z:
+        for name, content in ("Mu\u0308ller", "from a Mac"), ("M\u00fcller", "from a PC"):
+            z.writestr(Entry(start + "Auftrag/" + name + ".pdf"), content)
+make(sys.argv[1] + "/b.zip", 0, "")
+make(sys.argv[1] + "/c.zip", 0x800, "./")
+)";
+    ASSERT_EQ(QProcess::execute("python3", {"-c", script, dir.path()}), 0);
+    for (const QString archive : {"a.zip", "b.zip", "c.zip"}) {
+        const QString out = dir.filePath("out of " + archive);
+        QDir().mkpath(out);
+        EXPECT_TRUE(ZipHelper::extractFiles(dir.filePath(archive), out)) << archive;
+        EXPECT_EQ(contentOf(out + '/' + composed), "from a PC");
+        EXPECT_EQ(contentOf(out + '/' + decomposed), "from a Mac");
+    }
 }
 
 TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
