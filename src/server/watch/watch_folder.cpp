@@ -81,6 +81,30 @@ uid_t ownerOf(const QByteArray &path)
     return ::lstat(path, &status) == 0 ? status.st_uid : uid_t(-1);
 }
 
+// A name from another system may not be UTF-8, or begin with a byte order mark, which gets lost in a text.
+bool isReadableName(const QByteArray &name)
+{
+    return name.isValidUtf8() && !name.startsWith("\xEF\xBB\xBF");
+}
+
+QByteArray folderOnDisk(const QByteArray &path)
+{
+    return path.first(path.lastIndexOf('/'));
+}
+
+// A folder that is missing on the new way comes into being by renaming the present one.
+bool moveItem(const QByteArray &from, const QByteArray &to)
+{
+    if (from == to)
+        return true;
+    const QByteArray folder = folderOnDisk(to);
+    if (!mayExistOnDisk(folder))
+        return moveItem(folderOnDisk(from), folder) && moveItem(folder + from.mid(from.lastIndexOf('/')), to);
+    const platform::ItemPlace source(from);
+    const platform::ItemPlace target(to);
+    return !mayExistOnDisk(to) && ::renameat(source.folder.number(), source.name, target.folder.number(), target.name) == 0;
+}
+
 void inIntakeThreads(size_t candidates, const std::function<void(size_t)> &work)
 {
     inParallel(candidates, std::min(mostIntakeThreads, candidates / candidatesPerThread), work);
@@ -133,7 +157,7 @@ void WatchFolder::forceUpdate()
 QByteArray WatchFolder::pathOnDisk(const QString &path) const
 {
     const auto found = m_pathsOnDisk.constFind(path);
-    return found == m_pathsOnDisk.cend() ? QFile::encodeName(path) : *found;
+    return found == m_pathsOnDisk.cend() || !mayExistOnDisk(*found) ? QFile::encodeName(path) : *found;
 }
 
 bool WatchFolder::searches(int) const
@@ -270,32 +294,40 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
             takesFiles = takes(item, false);
         return *takesFiles;
     };
+    const bool isAtItsPath = relative.isEmpty() || QFile::encodeName(pathOf(relative)) == folder;
     bool isEmpty = true;
     for (errno = 0; const dirent *entry = ::readdir(entries.get()); errno = 0) {
-        QByteArray nameOnDisk(entry->d_name);
+        const QByteArray nameOnDisk(entry->d_name);
         isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == ".." || isLeftByFileManager(entry->d_name));
-        const QString name = isIgnoredName(QString::fromUtf8(nameOnDisk)) ? QString() : readableName(folder, nameOnDisk);
-        if (name.isEmpty())
+        if (isIgnoredName(QString::fromUtf8(nameOnDisk)))
             continue;
         const QByteArray path = folder + '/' + nameOnDisk;
-        const QString item = relative.isEmpty() ? name : relative + u'/' + name;
         const std::optional<bool> kind = leadsToFolder(*entry, path);
         if (!kind) { // A folder that is to be searched would be taken as a job.
             m_listedAt = {};
             continue;
         }
         const bool isFolder = *kind;
-        if (isFolder && isSearched(path, name, level)) {
+        const bool isReadable = isReadableName(nameOnDisk);
+        QString name =
+            isReadable ? QString::fromUtf8(nameOnDisk) : sanitizeNameKeepTail(Helmfern::Encode::decodeName(nameOnDisk));
+        const bool isSearchedFolder = isFolder && isSearched(path, name, level);
+        // Jobs leave a customer's folder through the one of its readable name, but originals stay in both.
+        const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals());
+        if (!mayShareName && mayExistOnDisk(folder + '/' + name.toUtf8()))
+            name = JobName::withChecksum(name, nameOnDisk);
+        const QString item = relative.isEmpty() ? name : relative + u'/' + name;
+        if (isSearchedFolder) {
             list(path, item, level + 1, listing);
         } else if (isTaken(item, isFolder) && !(isFolder && keepsJobs(item))) {
             listing.items.insert(item);
-            if (leavesOriginals() && QFile::encodeName(pathOf(item)) != path)
+            if (!isReadable || !isAtItsPath)
                 listing.pathsOnDisk.insert(pathOf(item), path);
         }
     }
     if (errno != 0)
         m_listedAt = {};
-    if (level > 1 && isEmpty)
+    if (level > 1 && isEmpty && isAtItsPath)
         sawEmptyFolder(pathOf(relative), level - 1, modifiedOf(status));
 }
 
@@ -303,31 +335,6 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
 bool WatchFolder::isSearched(const QByteArray &folder, const QString &name, int level) const
 {
     return searches(level) && !isIgnoredName(name) && JobName::getPrefix(name).isEmpty() && !isLink(folder);
-}
-
-// A name from another system may not be UTF-8, or begin with a byte order mark, which gets lost in a text. The item then gets the
-// name that can be read in it, and `name` becomes that; an original keeps its own on disk. Empty when the item can't be renamed.
-QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
-{
-    if (name.isValidUtf8() && !name.startsWith("\xEF\xBB\xBF"))
-        return QString::fromUtf8(name);
-    QString readable = sanitizeNameKeepTail(Helmfern::Encode::decodeName(name));
-    if (mayExistOnDisk(folder + '/' + readable.toUtf8()))
-        readable = JobName::withChecksum(readable, name);
-    if (leavesOriginals())
-        return readable;
-    const QByteArray from = folder + '/' + name;
-    const platform::FolderHandle place(folder);
-    if (!mayExistOnDisk(folder + '/' + readable.toUtf8()) &&
-        ::renameat(place.number(), name, place.number(), readable.toUtf8()) == 0) {
-        name = readable.toUtf8();
-        return readable;
-    }
-    if (!m_unreadableNames.contains(from))
-        log(LogType::Error, u"The name of '%1' is not valid UTF-8 and can't be changed; it is not processed"_s, readable,
-            readable);
-    m_unreadableNames.insert(from);
-    return {};
 }
 
 // A folder in which an element keeps its jobs is no job itself, wherever the user has put it.
@@ -474,7 +481,7 @@ bool WatchFolder::mayTake(const QString &path) const
 {
     if (leavesOriginals())
         return !isRefused(pathOnDisk(path), R_OK);
-    const QByteArray folder = QFile::encodeName(folderOf(path));
+    const QByteArray folder = folderOnDisk(pathOnDisk(path));
     if (isRefused(folder, W_OK) || !platform::FolderHandle(folder).isOpen())
         return false;
     const uid_t user = ::geteuid();
@@ -586,13 +593,31 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
 
 void WatchFolder::offer(Candidate &candidate)
 {
-    const QString path = pathOf(candidate.name);
-    if (report(path)) {
+    const QString path = makePathReadable(pathOf(candidate.name));
+    if (path.isEmpty() && candidate.retryPause == 0s)
+        log(LogType::Error, u"The name of '%1' is not valid UTF-8 and can't be changed; it is not processed"_s, candidate.name,
+            candidate.name);
+    if (!path.isEmpty() && report(path)) {
         candidate.state = staysUnderItsName(candidate.name) ? Candidate::State::Settled : Candidate::State::Forgotten;
         return;
     }
     postpone(candidate);
-    candidate.isClosed = !leavesOriginals() && platform::lacksRightsIn(folderOf(path));
+    candidate.isClosed = !leavesOriginals() && platform::lacksRightsIn(folderOf(pathOf(candidate.name)));
+}
+
+// Jobs need a path that is text. It is changed only when the item has come to rest: whoever still fills a job folder would no
+// longer find it. Returns the path, or nothing when it can't be changed.
+QString WatchFolder::makePathReadable(const QString &path) const
+{
+    const QByteArray present = pathOnDisk(path);
+    const QByteArray wanted = QFile::encodeName(path);
+    if (leavesOriginals() || present == wanted)
+        return path;
+    const QString free = mayExistOnDisk(wanted) ? folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), present) : path;
+    if (moveItem(present, QFile::encodeName(free)))
+        return free;
+    // Another thread may have moved its folder just now.
+    return mayExistOnDisk(present) ? QString() : path;
 }
 
 void WatchFolder::postpone(Candidate &candidate)

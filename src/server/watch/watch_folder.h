@@ -113,7 +113,6 @@ private:
     bool isListingCurrent() const;
     void list(const QByteArray &folder, const QString &relative, int level, Listing &);
     bool isSearched(const QByteArray &folder, const QString &name, int level) const;
-    QString readableName(const QByteArray &folder, QByteArray &name);
     bool keepsJobs(const QString &folderName);
     void adopt(Listing);
     bool hasOutlivedItsJob(const QString &name) const;
@@ -132,6 +131,7 @@ private:
     void tellOfWriter(Candidate &) const;
     platform::Writing writingStateOf(const QByteArray &path, bool isFolder) const;
     void offer(Candidate &);
+    QString makePathReadable(const QString &path) const;
     static void postpone(Candidate &);
     bool staysUnderItsName(const QString &name) const;
     bool isOpenFor(const QString &path) const;
@@ -171,7 +171,6 @@ private:
     // Items that were reported and are still there.
     QSet<QString> m_settled;
     QHash<QString, Candidate> m_candidates;
-    QSet<QByteArray> m_unreadableNames;
     QSet<QString> m_reportedPlaces;
 };
 

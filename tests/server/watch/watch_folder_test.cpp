@@ -23,6 +23,7 @@
 
 #include <ctime>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <sys/stat.h>
 #include <thread>
@@ -377,6 +378,31 @@ TEST_F(WatchFolders, SearchNeitherJobFoldersNorLinks)
     EXPECT_EQ(folder.getNumberOfItems(), 2) << "each of them is one";
     for (const QString &name : {job, u"link"_s})
         EXPECT_FALSE(folder.takeArrival(m_root.filePath("in/" + name + "/a.pdf"))) << name;
+}
+
+// Old FTP programs name the folder with each file, and make it anew for the next order.
+TEST_F(WatchFolders, GiveAFolderAReadableNameOnlyWhenItsFileIsComplete)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(1);
+    const std::filesystem::path uploads = m_root.path().toStdString() + "/Auftr\xE4ge";
+    SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    for (int order = 1; order <= 3; ++order) {
+        std::filesystem::create_directory(uploads);
+        std::ofstream(uploads / "a.pdf") << order;
+        folder.forceUpdate();
+        folder.scan();
+        EXPECT_TRUE(std::filesystem::exists(uploads / "a.pdf"));
+        EXPECT_TRUE(waitFor([&] {
+            folder.scan();
+            return m_taker->taken == order;
+        }));
+        EXPECT_TRUE(QFile::exists(m_root.filePath(u"Aufträge/.taken"_s + QString::number(order))));
+    }
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+    EXPECT_TRUE(FileHandler::remove(m_root.path())); // QTemporaryDir can't.
 }
 
 TEST_F(WatchFolders, WorkOutARuleOnceForAllFilesOfAFolder)
