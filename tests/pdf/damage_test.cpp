@@ -79,15 +79,18 @@ TEST(PageCopy, NeedsADamagedFormOnlyForFieldsWithoutAnAppearance)
     EXPECT_EQ(errorOf([&] { copy(""); }), GError::ParserError);
 }
 
-TEST(PageCopy, LeavesAPageAloneThatAFieldNamesAsItsParent)
+TEST(PageCopy, LeavesAPageOrWidgetAloneThatAFieldNamesAsItsParent)
 {
     const TemporaryFolder folder;
-    auto objects = makePages(1, "/Annots [5 0 R]", "/AcroForm << /Fields [5 0 R] >>");
+    auto objects = makePages(1, "/Annots [5 0 R 6 0 R]", "/AcroForm << /Fields [5 0 R] >>");
     objects[5] = "<< /Subtype /Widget /FT /Tx /T (name) /Parent 10 0 R >>";
+    objects[6] = "<< /Subtype /Widget /FT /Tx /T (own) /Parent 6 0 R >>";
     GODocument source(folder.Write("in.pdf", makeFile(objects)));
     GODocument part;
     CopyPages(source, 0, 1, part, 0);
-    EXPECT_FALSE(part.GetPage(0).GetDictionary().HasKey(kNameKids)) << "Readers would take the page for a node of the page tree.";
+    const GADict page = part.GetPage(0).GetDictionary();
+    EXPECT_FALSE(page.HasKey(kNameKids)) << "Readers would take the page for a node of the page tree.";
+    EXPECT_FALSE(page.GetArray(kNameAnnots).GetDict(1).HasKey(kNameKids)) << "Some readers wouldn't show the widget.";
 }
 
 TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)

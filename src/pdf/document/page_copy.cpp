@@ -38,8 +38,11 @@ private:
     {
         if (key == kNameResources && usedNames_.contains(value.GetIdentity()))
             return GACopy::Replace;
-        // The elements of a document's structure lead to all its other pages, and a form field to its widgets on them.
-        if ((key == kNameSD && IsDestination(value)) || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
+        // A form field leads to its widgets on all pages. The copied ones are listed later.
+        if (key == kNameKids && IsFieldList(value))
+            return GACopy::Replace;
+        // The elements of a document's structure lead to all its other pages.
+        if ((key == kNameSD && IsDestination(value)) || key == kNameStructTreeRoot)
             return GACopy::Skip;
         // In printed matter with a record for each recipient, those of all others hang here.
         if (key == kNameDParts)
@@ -53,9 +56,11 @@ private:
         return isForeign ? GACopy::Skip : GACopy::Deep;
     }
 
-    // Copies a resource dictionary with only what the copied pages use of it.
-    GAObject Replace(GNameAtom, const GAObject &value) override
+    // Copies a resource dictionary with only what the copied pages use of it, and the list of a field's widgets empty.
+    GAObject Replace(GNameAtom key, const GAObject &value) override
     {
+        if (key == kNameKids)
+            return GAArray();
         const GADict resources(value);
         GADict copy;
         GNameAtom category;
@@ -263,9 +268,9 @@ void PageCopier::ListInField(GADict widget)
         // In a damaged file, a widget's parent may be a page or a page-tree node. Readers take a page with Kids for such a node.
         if (!field || field->Get(kNameType) == kNamePage || field->Get(kNameType) == kNamePages)
             return;
-        if (!field->FindArray(kNameKids))
-            field->Put(kNameKids, GAArray());
-        field->GetArray(kNameKids).Append(kid);
+        // Some files name another widget as the parent, or the widget itself. Some readers don't show a widget that has Kids.
+        if (auto kids = field->FindArray(kNameKids))
+            kids->Append(kid);
         kid = *field;
     }
 }
