@@ -65,7 +65,8 @@ class DatasetEmbeddedXMP : public DatasetXMP
     Q_CLASSINFO("removeProperty", "Removes what stands at this path.")
     Q_CLASSINFO("finishWriting",
                 "Writes all changes into the job's file; true when that was possible. In a PDF file they have to "
-                "fit into the room beside its metadata: two kilobytes, or none, as its program has left it.")
+                "fit into the room beside its metadata: two kilobytes, or none, as its program has left it. "
+                "Signatures in the file are no longer valid afterwards.")
 public:
     DatasetEmbeddedXMP(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path);
 
