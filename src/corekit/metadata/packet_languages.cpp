@@ -89,6 +89,21 @@ std::string readableByLibrary(std::string_view packet)
     return AddThirdItems(withLongReferences(packet), undeterminedLanguage, mostRepairedTexts);
 }
 
+// Programs with iText 2 add these as elements to packets that have them as attributes already, and the library refuses a packet
+// that has a property twice.
+std::string withoutOutdatedAttributes(std::string packet)
+{
+    for (const std::string name : {"pdf:Producer", "xmp:ModifyDate"}) {
+        const std::string start = ' ' + name + "=\"";
+        const size_t attribute = packet.find(start);
+        if (attribute == packet.npos || packet.find('<' + name + '>') == packet.npos)
+            continue;
+        const size_t end = packet.find('"', attribute + start.size());
+        packet.erase(attribute, end == packet.npos ? 0 : end + 1 - attribute);
+    }
+    return packet;
+}
+
 // The texts by their schemas and paths.
 std::map<std::pair<std::string, std::string>, std::string> textsOf(_Xmp *packet)
 {
@@ -133,6 +148,10 @@ XmpPointer parsePacket(std::string_view packet)
 {
     const std::string readable = readableByLibrary(packet);
     XmpPointer parsed(xmp_new(readable.data(), readable.size()), xmp_free);
+    if (!parsed) {
+        const std::string repaired = withoutOutdatedAttributes(readable);
+        parsed.reset(xmp_new(repaired.data(), repaired.size()));
+    }
     if (!parsed || readable.size() == packet.size())
         return parsed;
     for (const TextArray &array : arraysWithThirdItem(parsed.get())) {

@@ -160,6 +160,17 @@ TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"A\u00e4\n\u00e4\u20ac"_s));
 }
 
+TEST(XmpPacket, TakesTheNewerOfTwoValuesThatOldProgramsLeave)
+{
+    const QByteArray stamped =
+        packetOf("urn:first", "Anna")
+            .replace("rdf:about", R"(pdf:Producer="old" xmlns:pdf="http://ns.adobe.com/pdf/1.3/" rdf:about)")
+            .replace("<ns1:", "<pdf:Producer>new</pdf:Producer><ns1:");
+    const XmpPacket packet(stamped);
+    EXPECT_EQ(packet.texts(u"pdf:Producer"_s), QStringList(u"new"_s));
+    EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"Anna"_s));
+}
+
 TEST(XmpPacket, ARefusedPacketAnswersLikeAnEmptyOne)
 {
     // It is also the first one that this process reads.
