@@ -48,10 +48,10 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     const Extent extent = extentOf(file);
     const QString wholeName = ticket.getOriginalName();
     const QString name = fileNameOf(ticket.getActiveFileName());
-    const bool isCut = JobName::isCut(name, wholeName, extent.isFolder);
+    const bool mayMeetOthers = JobName::isCut(name, wholeName, extent.isFolder) || JobName::keepDistinct(name, wholeName) != name;
     return {.arrival = ticket.getArrivalStamp(),
             .fingerprint = fingerprintOf(extent, name),
-            .wholeName = isCut ? wholeName : QString()};
+            .wholeName = mayMeetOthers ? wholeName : QString()};
 }
 
 DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) const

@@ -54,7 +54,8 @@ struct DeliveredJob
     // How the item looked, and its name; see Extent::fingerprint.
     quint64 fingerprint = 0;
 
-    // The whole name of a job from which an element has cut something off, else empty.
+    // The whole name of a job from which an element has cut something off, or in which the server had to replace characters. Else
+    // empty.
     QString wholeName;
 };
 

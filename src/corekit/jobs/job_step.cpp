@@ -250,8 +250,10 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
             item.duplicates = StepWork::addVersion;
         // It was shortened with its prefix, so there is room for a version number and the "._" of a companion.
         fileName = JobName::fileNameWithoutPrefix(fileName);
-        if (item.duplicates == StepWork::overwrite)
-            fileName = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
+        // Accents are spelled as at first. Other changes only matter where another job has the name; see DeliveredJob.
+        const QString distinct = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
+        if (item.duplicates == StepWork::overwrite && distinct.normalized(QString::NormalizationForm_C) == fileName)
+            fileName = distinct;
     }
     // An element without a folder has none at all, and the step refuses to go there.
     item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);

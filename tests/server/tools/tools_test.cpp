@@ -402,6 +402,23 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
 }
 
+// A Mac's "Flyer 12/26.pdf" is "Flyer 12:26.pdf" here.
+TEST_F(ToolFlow, ACharacterThatNoNameMayHoldAddsAChecksumOnlyBesideAnotherJob)
+{
+    build("Uncompress");
+    overwriteLastFolder();
+    start();
+    const auto arrives = [&](const QString &name, const QByteArray &content, const QString &place) {
+        writeFile(in() + '/' + name, content);
+        return waitFor([&] { return contentOf(out() + '/' + place) == content; });
+    };
+    EXPECT_TRUE(arrives("Flyer 12:26.pdf", "slash", "Flyer 12_26.pdf"));
+    EXPECT_TRUE(arrives("Flyer 12_26.pdf", "line", "Flyer 12_26~00C91F26.pdf"));
+    EXPECT_TRUE(arrives("Flyer 12:26.pdf", "corrected slash", "Flyer 12_26.pdf"));
+    EXPECT_TRUE(arrives("Flyer 12_26.pdf", "corrected line", "Flyer 12_26~00C91F26.pdf"));
+    EXPECT_EQ(results().size(), 2);
+}
+
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArriveWhenTheyArePackedLater)
 {
     const FlowObject type = maker.element("FileType", "Type");
