@@ -52,16 +52,24 @@ QString entryOf(const XmlNode &node)
     return node.attribute(u"Escaped"_s) == u"Yes" ? CDATAFixer::decodeCDATASection(path) : path;
 }
 
+bool isWholeMinute(QTime time)
+{
+    return time.second() == 0 && time.msec() == 0;
+}
+
 // Of a file that is older than half a year, FTP servers tell the day alone. They tell the time of day of a recent one, but no
 // year; that is guessed by our clock, which may have been wrong.
 bool isSameInListing(const QDateTime &known, const QDateTime &listed)
 {
     const QDate day = known.date();
     const QTime time = listed.time();
-    if (time == QTime(0, 0))
-        return day == listed.date();
-    const bool isWholeMinute = time.second() == 0 && time.msec() == 0;
-    return isWholeMinute && time == known.time() && day.day() == listed.date().day() && day.month() == listed.date().month();
+    const QTime dayAlone(0, 0);
+    if (day.day() != listed.date().day() || day.month() != listed.date().month())
+        return false;
+    const bool mayBeGuessed = isWholeMinute(known.time()) && known.time() != dayAlone;
+    if (time == dayAlone)
+        return mayBeGuessed || day.year() == listed.date().year();
+    return isWholeMinute(time) && time == known.time();
 }
 
 // Many archives, and some disks, keep no fraction of a second.

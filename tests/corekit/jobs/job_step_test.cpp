@@ -909,12 +909,16 @@ TEST_F(JobSteps, OriginalsAreTheSameWhenOnlyTheirServerTellsAnotherTime)
         bool hasChanged;
     } cases[] = {
         {"listed without a year, while our clock stood at 1970", QDateTime(QDate(1969, 7, 2), QTime(10, 15)), false},
+        {"listed with its day alone half a year later, and without a year while our clock was behind",
+         QDateTime(QDate(2025, 7, 2), QTime(0, 0)), false},
         {"listed in winter by a server that moves all times", QDateTime(QDate(2024, 7, 2), QTime(9, 15)), false},
         {"written anew after ten minutes", QDateTime(QDate(2024, 7, 2), QTime(10, 25)), true},
         {"written anew in winter", QDateTime(QDate(2024, 12, 2), QTime(10, 15)), true},
     };
     for (const auto &c : cases)
         EXPECT_EQ(list->hasChanged(u"a.pdf"_s, c.listed, 1), c.hasChanged) << c.what;
+    ASSERT_TRUE(list->addFile(u"yearly.tif"_s, QDateTime(QDate(2024, 7, 2), QTime(0, 0)), 1));
+    EXPECT_TRUE(list->hasChanged(u"yearly.tif"_s, QDateTime(QDate(2025, 7, 2), QTime(0, 0)), 1));
     const QDateTime hourAgo = QDateTime::currentDateTime().addSecs(-3600);
     ASSERT_TRUE(list->addFile(u"hourly.tif"_s, hourAgo, 1));
     EXPECT_TRUE(list->hasChanged(u"hourly.tif"_s, hourAgo.addSecs(3600), 1));
