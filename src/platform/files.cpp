@@ -552,6 +552,19 @@ std::optional<quint64> freeInodes(const QString &folder)
     return space.f_favail;
 }
 
+// statvfs() tells neither of a quota nor, since Linux 6.12, of an ext4 disk that has become read-only after an error. So this
+// asks for the bytes, in a file without a name.
+static bool refusesBytes(const QString &folder, quint64 bytes)
+{
+    const int file = ::open(QFile::encodeName(folder), O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    const bool isDone = file >= 0 && ::fallocate(file, 0, 0, off_t(bytes)) == 0;
+    // Not every file system knows such files, or gives them space before they are written.
+    const bool isRefused = !isDone && (meansNoSpace(errno) || errno == EROFS);
+    if (file >= 0)
+        ::close(file);
+    return isRefused;
+}
+
 bool isDiskFull(const QString &folder)
 {
     constexpr quint64 leastUsefulBytes = 1 << 20;
@@ -561,8 +574,8 @@ bool isDiskFull(const QString &folder)
     if (::statvfs(QFile::encodeName(folder), &space) != 0)
         return false;
     const bool lacksInodes = space.f_files > 0 && space.f_favail < leastUsefulInodes;
-    const bool isReadOnly = space.f_flag & ST_RDONLY;
-    return isReadOnly || lacksInodes || freeDiskSpace(folder).value_or(leastUsefulBytes) < leastUsefulBytes;
+    return lacksInodes || freeDiskSpace(folder).value_or(leastUsefulBytes) < leastUsefulBytes ||
+           refusesBytes(folder, leastUsefulBytes);
 }
 
 } // namespace platform

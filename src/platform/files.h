@@ -118,7 +118,7 @@ bool meansNoSpace(int error);
 // How many files may still be made there. Nothing where the file system sets no limit.
 [[nodiscard]] std::optional<quint64> freeInodes(const QString &folder);
 
-// True when the folder's volume has next to no bytes or inodes left, or is read-only.
+// True when next to no bytes or inodes are left on the folder's volume, or of a quota there, and when the volume is read-only.
 [[nodiscard]] bool isDiskFull(const QString &folder);
 
 } // namespace platform

@@ -1,5 +1,6 @@
 #include "platform/files.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -81,6 +82,19 @@ TEST(Files, AFileSystemThatTellsNoSizesIsNotTakenForFull)
 }
 
 // A writer that comes while the lease is held makes the kernel signal the process that asks.
+// Its free space tells neither.
+TEST(Files, AUsedUpQuotaAndADiskWithErrorsCountAsFull)
+{
+    const QTemporaryDir dir;
+    EXPECT_FALSE(isDiskFull(dir.path()));
+    for (const int error : {EDQUOT, EROFS}) {
+        std::thread([&] {
+            refuseCalls({{SYS_fallocate, error}});
+            EXPECT_TRUE(isDiskFull(dir.path()));
+        }).join();
+    }
+}
+
 TEST(Files, AskingSurvivesAnyNumberOfWriters)
 {
     QTemporaryDir dir;
