@@ -19,12 +19,15 @@ namespace ZECore {
 
 QString reasonToWait(JobStep::Failure failure, const QString &job)
 {
+    const QString closedSource = u"Failed to move job; no write permission for the folder that it is in"_s;
     switch (failure) {
     case JobStep::Failure::FolderUnreachable:
-        return FileHandler::isAway(job) ? u"Failed to move job; can't access the folder that it is in"_s
-                                        : u"Failed to move job; can't access target folder"_s;
+        if (FileHandler::isAway(job))
+            return u"Failed to move job; can't access the folder that it is in"_s;
+        // Its disk may have errors, and then no step gets as far as the target.
+        return platform::lacksRightsIn(folderOf(job)) ? closedSource : u"Failed to move job; can't access target folder"_s;
     case JobStep::Failure::NoPermission:
-        return platform::lacksRightsIn(folderOf(job)) ? u"Failed to move job; no write permission for the folder that it is in"_s
+        return platform::lacksRightsIn(folderOf(job)) ? closedSource
                                                       : u"Failed to move job; no write permission for target folder"_s;
     case JobStep::Failure::NoSpace:
         return platform::lacksFileHandles() ? describeShortage()
