@@ -220,8 +220,12 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, isProtectedLast ? rights | S_IWUSR : rights);
     if (target < 0)
         return fail(to, errno);
-    if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
-        return fail(to, errno);
+    if (!shareContent(source, target)) {
+        if (!hasRoom(target))
+            return fail(to, errno);
+        if (!copyContent(from, source, to, target))
+            return false;
+    }
     if (!hasBytes(target, status.st_size))
         return fail(from, EIO);
     platform::copyAttributes(source, target);
@@ -232,23 +236,25 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
 }
 
 // The kernel copies what it can. The rest is read and written here.
-bool TreeCopy::copyContent(int from, int to)
+bool TreeCopy::copyContent(const Item &from, int source, const Item &to, int target)
 {
     constexpr size_t mostAtOnce = 1 << 23;
     const auto mayGoOn = [this](ssize_t size) {
         errno = ENOSPC;
         return (!m_room || m_room->take(size)) && mayGoOnAfter(size);
     };
-    for (ssize_t size = 0; (size = ::copy_file_range(from, nullptr, to, nullptr, mostAtOnce, 0)) > 0;)
+    for (ssize_t size = 0; (size = ::copy_file_range(source, nullptr, target, nullptr, mostAtOnce, 0)) > 0;)
         if (!mayGoOn(size))
-            return false;
+            return fail(to, errno);
     thread_local std::vector<char> piece(1 << 18);
     while (true) {
-        const ssize_t size = ::read(from, piece.data(), piece.size());
+        const ssize_t size = ::read(source, piece.data(), piece.size());
         if (size == 0)
             return true;
-        if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size) || !mayGoOn(std::max<ssize_t>(size, 0)))
-            return false;
+        if (size < 0 && errno != EINTR)
+            return fail(from, errno);
+        if (!writeAll(target, piece.data(), size) || !mayGoOn(std::max<ssize_t>(size, 0)))
+            return fail(to, errno);
     }
 }
 

@@ -53,7 +53,7 @@ private:
     bool copyFolder(const Item &from, const Item &to);
     bool copyLink(const Item &from, const Item &to);
     bool hasRoom(int target);
-    bool copyContent(int from, int to);
+    bool copyContent(const Item &from, int source, const Item &to, int target);
     bool fail(const Item &item, int error);
 
     const Leaves m_leaves;

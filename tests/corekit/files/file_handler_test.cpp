@@ -682,6 +682,21 @@ TEST(TreeCopy, AFileThatEndsEarlyIsNotTakenForWhole)
     EXPECT_EQ(QFileInfo(dir.filePath("copy")).size(), isWhole ? size : 0);
 }
 
+// People change the disk that the message names.
+TEST(TreeCopy, TheFileOnTheDiskWithErrorsIsNamed)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job"));
+    for (const auto &[call, file] : {std::pair(SYS_read, "job"), std::pair(SYS_write, "copy")}) {
+        std::thread([&] {
+            refuseCalls({{SYS_ioctl, ENOTTY}, {SYS_copy_file_range, EIO}, {call, EIO}});
+            TreeCopy copy;
+            EXPECT_FALSE(copy.copy(dir.filePath("job"), dir.filePath("copy")));
+            EXPECT_TRUE(copy.problem().contains(dir.filePath(file))) << copy.problem();
+        }).join();
+    }
+}
+
 TEST(TreeCopy, WhatIsLargerThanTheDiskIsRefusedAtOnce)
 {
     QTemporaryDir dir;
