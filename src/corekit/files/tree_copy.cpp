@@ -186,7 +186,8 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
 bool TreeCopy::hasLineBroken() const
 {
     const auto isLocal = [](const QByteArray &path) { return KnownMounts::mountOf(QFile::decodeName(path)).isLocal; };
-    return platform::meansNoAnswer(m_error) && !(isLocal(m_source) && isLocal(m_target));
+    const bool isAtTarget = platform::isWithin(QFile::decodeName(m_failedPath), QFile::decodeName(m_target));
+    return platform::meansNoAnswer(m_error) && (isAtTarget || !isLocal(m_source) || !isLocal(m_target));
 }
 
 bool TreeCopy::copyItem(const Item &from, const Item &to)
@@ -323,6 +324,7 @@ bool TreeCopy::hasRoom(int target)
 bool TreeCopy::fail(const Item &item, int error)
 {
     m_error = error;
+    m_failedPath = item.path;
     m_problem = u"'%1': %2"_s.arg(QFile::decodeName(item.path), platform::textOfError(error));
     return false;
 }

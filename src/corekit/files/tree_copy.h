@@ -36,7 +36,8 @@ public:
     // The same as an error number.
     int error() const { return m_error; }
 
-    // True when the copy failed because the line to a share broke. It may be whole again by now.
+    // True when the copy failed because the line to a share broke, or because the disk for the copy has errors. Either may be
+    // well again by now. A local file that can't be read most often stays so.
     bool hasLineBroken() const;
 
 private:
@@ -66,6 +67,7 @@ private:
     int m_level = 0;
     QString m_problem;
     int m_error = 0;
+    QByteArray m_failedPath;
 };
 
 // True for links such as "Versions/Current". They belong to their folder and are never copied by themselves, whoever has made

@@ -682,8 +682,8 @@ TEST(TreeCopy, AFileThatEndsEarlyIsNotTakenForWhole)
     EXPECT_EQ(QFileInfo(dir.filePath("copy")).size(), isWhole ? size : 0);
 }
 
-// People change the disk that the message names.
-TEST(TreeCopy, TheFileOnTheDiskWithErrorsIsNamed)
+// People change the disk that the message names, and jobs wait for the one to which they are to go.
+TEST(TreeCopy, ItIsKnownWhichDiskHasErrors)
 {
     QTemporaryDir dir;
     writeFile(dir.filePath("job"));
@@ -693,6 +693,7 @@ TEST(TreeCopy, TheFileOnTheDiskWithErrorsIsNamed)
             TreeCopy copy;
             EXPECT_FALSE(copy.copy(dir.filePath("job"), dir.filePath("copy")));
             EXPECT_TRUE(copy.problem().contains(dir.filePath(file))) << copy.problem();
+            EXPECT_EQ(copy.hasLineBroken(), call == SYS_write);
         }).join();
     }
 }
