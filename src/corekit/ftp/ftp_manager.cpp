@@ -481,6 +481,8 @@ bool FtpManager::store(const std::filesystem::path &local, const QString &path)
     m_hasSentData = file.pos() > 0;
     if (!isStored && m_hasSentData)
         discard(path);
+    if (!isStored && file.error() != QFile::NoError) // libcurl only says that it was stopped.
+        return m_connection->fail(cannotReadText(local, file.errorString()));
     return isStored;
 }
 

@@ -278,13 +278,15 @@ TEST_F(FtpManagerTest, ARefusalIsSeenAlsoAfterTheConnectionWasLost)
     EXPECT_TRUE(client.wasRefused());
 }
 
-TEST_F(FtpManagerTest, NothingIsSaidAboutAFileThatCannotBeRead)
+TEST_F(FtpManagerTest, OfAFileThatCannotBeReadOnlyThatIsSaid)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});
     Client client(server);
     writeFile(home + "/a.pdf");
     const char *const brokenFile = "/sys/class/net/lo/speed"; // It has a size, and each attempt to read it fails.
     EXPECT_EQ(client.compare(brokenFile, "//home/anna/a.pdf"), std::nullopt);
+    EXPECT_FALSE(client.store(brokenFile, "//home/anna/b.pdf"));
+    EXPECT_TRUE(client.getLastError().contains(brokenFile)) << client.getLastError();
 }
 
 TEST_F(FtpManagerTest, ALostConnectionIsNoRefusal)
