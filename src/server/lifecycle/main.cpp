@@ -128,6 +128,8 @@ int main(int argc, char **argv)
     platform::keepCapabilities();
     // Whoever reads our output may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
+    // A job may be larger than a limit for files. The programs that we start still end at that: it is no error to all of them.
+    std::signal(SIGXFSZ, [](int) {});
     nameTimeZone();
     platform::chooseUtf8();
     QCoreApplication application(argc, argv);

@@ -75,6 +75,21 @@ TEST(Limits, JobsGoOnWhenTheSystemHasThreadsAgain)
     expectEachJobOnce(path("out"), 30);
 }
 
+TEST(Limits, AFileBeyondTheSizeLimitEndsOnlyItsJob)
+{
+    constexpr int size = 20'000'000;
+    FlowBench bench;
+    bench.build("Compress", {{"CompressionLevel", "No"}});
+    bench.start();
+    ASSERT_TRUE(waitFor([&] { return bench.server.answers(); }));
+    const rlimit limit{size / 2, RLIM_INFINITY};
+    ASSERT_EQ(::prlimit(pid_t(bench.server.processId()), RLIMIT_FSIZE, &limit, nullptr), 0);
+    writeFile(bench.in() + "/large.pdf", QByteArray(size, 'x'));
+    writeFile(bench.in() + "/small.pdf");
+    bench.expectResults({"small.pdf.zip"});
+    EXPECT_TRUE(waitFor([&] { return bench.problemFiles().size() == 1; }));
+}
+
 TEST(Limits, AServerWithoutFurtherThreadsStopsInGoodOrder)
 {
     ServerProcess server;
