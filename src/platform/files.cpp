@@ -168,6 +168,10 @@ bool flushFolderNow(const QString &folder)
     if (file < 0)
         return errno == EACCES;
     const bool isFlushed = flushFile(file);
+    // When a change has not reached a disk with errors, ext4 tells only the first who asks, and the next that all is well. Once a
+    // file is to be made there, it refuses everybody.
+    if (!isFlushed && errno == EIO && !leasesDependOnServer(file))
+        (void)lacksRightsIn(folder);
     ::close(file);
     return isFlushed;
 }
