@@ -89,18 +89,23 @@ std::string readableByLibrary(std::string_view packet)
     return AddThirdItems(withLongReferences(packet), undeterminedLanguage, mostRepairedTexts);
 }
 
-// Programs with iText 2 add these as elements to packets that have them as attributes already, and the library refuses a packet
-// that has a property twice.
-std::string withoutOutdatedAttributes(std::string packet)
+// Programs with iText 2 add these as elements, also to packets that have them as attributes already. They write "xmp" even where
+// the packet calls that namespace "xap". The library refuses a property that is there twice, and a prefix without a namespace.
+std::string repairedAfterStamping(std::string packet)
 {
-    for (const std::string name : {"pdf:Producer", "xmp:ModifyDate"}) {
-        const std::string start = ' ' + name + "=\"";
+    constexpr std::pair<std::string_view, std::string_view> outdated[] = {{" pdf:Producer=\"", "<pdf:Producer>"},
+                                                                          {" xmp:ModifyDate=\"", "<xmp:ModifyDate>"},
+                                                                          {" xap:ModifyDate=\"", "<xmp:ModifyDate>"}};
+    for (const auto &[start, element] : outdated) {
         const size_t attribute = packet.find(start);
-        if (attribute == packet.npos || packet.find('<' + name + '>') == packet.npos)
+        if (attribute == packet.npos || packet.find(element) == packet.npos)
             continue;
         const size_t end = packet.find('"', attribute + start.size());
         packet.erase(attribute, end == packet.npos ? 0 : end + 1 - attribute);
     }
+    constexpr std::string_view date = "<xmp:ModifyDate";
+    if (const size_t found = packet.find(std::string(date) + '>'); found != packet.npos)
+        packet.insert(found + date.size(), R"( xmlns:xmp="http://ns.adobe.com/xap/1.0/")");
     return packet;
 }
 
@@ -149,7 +154,7 @@ XmpPointer parsePacket(std::string_view packet)
     const std::string readable = readableByLibrary(packet);
     XmpPointer parsed(xmp_new(readable.data(), readable.size()), xmp_free);
     if (!parsed) {
-        const std::string repaired = withoutOutdatedAttributes(readable);
+        const std::string repaired = repairedAfterStamping(readable);
         parsed.reset(xmp_new(repaired.data(), repaired.size()));
     }
     if (!parsed || readable.size() == packet.size())

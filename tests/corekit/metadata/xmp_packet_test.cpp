@@ -165,9 +165,11 @@ TEST(XmpPacket, TakesTheNewerOfTwoValuesThatOldProgramsLeave)
     const QByteArray stamped =
         packetOf("urn:first", "Anna")
             .replace("rdf:about", R"(pdf:Producer="old" xmlns:pdf="http://ns.adobe.com/pdf/1.3/" rdf:about)")
-            .replace("<ns1:", "<pdf:Producer>new</pdf:Producer><ns1:");
+            .replace("rdf:about", R"(xap:ModifyDate="2007" xmlns:xap="http://ns.adobe.com/xap/1.0/" rdf:about)")
+            .replace("<ns1:", "<pdf:Producer>new</pdf:Producer><xmp:ModifyDate>2008</xmp:ModifyDate><ns1:");
     const XmpPacket packet(stamped);
     EXPECT_EQ(packet.texts(u"pdf:Producer"_s), QStringList(u"new"_s));
+    EXPECT_EQ(packet.texts(u"xmp:ModifyDate"_s), QStringList(u"2008"_s));
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"Anna"_s));
 }
 
