@@ -82,15 +82,34 @@ TEST(PageCopy, NeedsADamagedFormOnlyForFieldsWithoutAnAppearance)
 TEST(PageCopy, LeavesAPageOrWidgetAloneThatAFieldNamesAsItsParent)
 {
     const TemporaryFolder folder;
-    auto objects = makePages(1, "/Annots [5 0 R 6 0 R]", "/AcroForm << /Fields [5 0 R] >>");
+    auto objects = makePages(1, "/Annots [5 0 R 6 0 R 7 0 R]", "/AcroForm << /Fields [5 0 R] >>");
     objects[5] = "<< /Subtype /Widget /FT /Tx /T (name) /Parent 10 0 R >>";
     objects[6] = "<< /Subtype /Widget /FT /Tx /T (own) /Parent 6 0 R >>";
+    objects[7] = "<< /Subtype /Widget /Parent 8 0 R >>";
+    objects[8] = "<< /FT /Tx /T (without a list) >>";
     GODocument source(folder.Write("in.pdf", makeFile(objects)));
     GODocument part;
     CopyPages(source, 0, 1, part, 0);
     const GADict page = part.GetPage(0).GetDictionary();
     EXPECT_FALSE(page.HasKey(kNameKids)) << "Readers would take the page for a node of the page tree.";
-    EXPECT_FALSE(page.GetArray(kNameAnnots).GetDict(1).HasKey(kNameKids)) << "Some readers wouldn't show the widget.";
+    const GAArray widgets = page.GetArray(kNameAnnots);
+    EXPECT_FALSE(widgets.GetDict(1).HasKey(kNameKids)) << "Some readers wouldn't show the widget.";
+    EXPECT_TRUE(widgets.GetDict(2).GetDict(kNameParent).HasKey(kNameKids)) << "Fields without an appearance are found there.";
+}
+
+TEST(PageCopy, TakesFieldsThatShareTheListOfTheirWidgets)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "/Annots [5 0 R 6 0 R]");
+    objects[4] = "[5 0 R 6 0 R]";
+    objects[5] = "<< /Subtype /Widget /Parent 7 0 R >>";
+    objects[6] = "<< /Subtype /Widget /Parent 8 0 R >>";
+    objects[7] = objects[8] = "<< /FT /Tx /T (name) /Kids 4 0 R >>";
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument part;
+    CopyPages(source, 0, 1, part, 0);
+    EXPECT_EQ(
+        part.GetPage(0).GetDictionary().GetArray(kNameAnnots).GetDict(1).GetDict(kNameParent).GetArray(kNameKids).GetCount(), 2);
 }
 
 TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)

@@ -60,7 +60,7 @@ private:
     GAObject Replace(GNameAtom key, const GAObject &value) override
     {
         if (key == kNameKids)
-            return GAArray();
+            return value.IsIndirect() ? target_.AddIndirect(GAArray()) : GAArray();
         const GADict resources(value);
         GADict copy;
         GNameAtom category;
@@ -269,6 +269,8 @@ void PageCopier::ListInField(GADict widget)
         if (!field || field->Get(kNameType) == kNamePage || field->Get(kNameType) == kNamePages)
             return;
         // Some files name another widget as the parent, or the widget itself. Some readers don't show a widget that has Kids.
+        if (!field->FindArray(kNameKids) && !(field->Get(kNameSubtype) == kNameWidget))
+            field->Put(kNameKids, GAArray());
         if (auto kids = field->FindArray(kNameKids))
             kids->Append(kid);
         kid = *field;
