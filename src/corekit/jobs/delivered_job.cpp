@@ -34,11 +34,16 @@ Extent extentOf(const QString &file)
     return Extent::of(QFile::encodeName(file)).value_or(Extent());
 }
 
+quint64 checksumOf(const QString &text)
+{
+    const QByteArray bytes = text.toUtf8();
+    return ::crc32(0, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size()));
+}
+
 // The name counts, too: a folder that people have renamed is theirs.
 quint64 fingerprintOf(const Extent &extent, const QString &name)
 {
-    const QByteArray bytes = name.toUtf8();
-    return extent.fingerprint + ::crc32(0, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size()));
+    return extent.fingerprint + checksumOf(name);
 }
 
 } // namespace
@@ -51,6 +56,7 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     const bool mayMeetOthers = JobName::isCut(name, wholeName, extent.isFolder) || JobName::keepDistinct(name, wholeName) != name;
     return {.arrival = ticket.getArrivalStamp(),
             .fingerprint = fingerprintOf(extent, name),
+            .origin = checksumOf(ticket.getOriginalPath()),
             .wholeName = mayMeetOthers ? wholeName : QString()};
 }
 
@@ -59,7 +65,8 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     if (JobPlaces::isOne(path))
         return Answer::GetsVersion;
     const DeliveredJob earlier = at(path);
-    if (earlier.wholeName != wholeName)
+    const bool isOtherPart = earlier.arrival == arrival && earlier.origin != origin;
+    if (isOtherPart || earlier.wholeName != wholeName)
         return Answer::GetsOtherName;
     // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days.
     if (earlier.isLaterThan(arrival))
@@ -85,12 +92,13 @@ bool DeliveredJob::isLaterThan(quint64 otherArrival) const
 QString DeliveredJob::distinctPath(const QString &path) const
 {
     const QString name = fileNameOf(path);
-    return folderOf(path) + u'/' + JobName::withChecksum(name, (wholeName.isEmpty() ? name : wholeName).toUtf8());
+    const QString partOrName = origin ? QString::number(origin) : name;
+    return folderOf(path) + u'/' + JobName::withChecksum(name, (wholeName.isEmpty() ? partOrName : wholeName).toUtf8());
 }
 
 DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const
 {
-    return {.arrival = arrival, .fingerprint = fingerprintOf(extentOf(file), name), .wholeName = wholeName};
+    return {.arrival = arrival, .fingerprint = fingerprintOf(extentOf(file), name), .origin = origin, .wholeName = wholeName};
 }
 
 bool DeliveredJob::writeTo(const QString &file) const
@@ -107,7 +115,7 @@ DeliveredJob DeliveredJob::at(const QString &path)
 // The name comes last, since it may hold anything.
 QString DeliveredJob::toText() const
 {
-    return u"%1/%2/"_s.arg(arrival).arg(fingerprint) + wholeName;
+    return u"%1/%2.%3/"_s.arg(arrival).arg(fingerprint).arg(origin) + wholeName;
 }
 
 // Earlier versions kept only the name.
@@ -115,8 +123,10 @@ DeliveredJob DeliveredJob::fromText(const QString &text)
 {
     if (text.count(u'/') < 2)
         return {.wholeName = text};
+    const QString numbers = text.section(u'/', 1, 1);
     return {.arrival = text.section(u'/', 0, 0).toULongLong(),
-            .fingerprint = text.section(u'/', 1, 1).toULongLong(),
+            .fingerprint = numbers.section(u'.', 0, 0).toULongLong(),
+            .origin = numbers.section(u'.', 1, 1).toULongLong(),
             .wholeName = text.section(u'/', 2)};
 }
 

@@ -54,6 +54,9 @@ struct DeliveredJob
     // How the item looked, and its name; see Extent::fingerprint.
     quint64 fingerprint = 0;
 
+    // Tells the parts of one order apart that have the same name, such as "front/print.pdf" and "back/print.pdf". 0 for others.
+    quint64 origin = 0;
+
     // The whole name of a job from which an element has cut something off, or in which the server had to replace characters. Else
     // empty.
     QString wholeName;

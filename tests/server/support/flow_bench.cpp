@@ -37,6 +37,15 @@ QStringList FlowBench::results() const
     return FileHandler::getFileList(out());
 }
 
+QStringList FlowBench::contents() const
+{
+    QStringList contents;
+    for (const QString &path : results())
+        contents << contentOf(out() + '/' + path);
+    contents.sort();
+    return contents;
+}
+
 QStringList FlowBench::problemFiles() const
 {
     return FileHandler::getFileList(server.dataFolder("ProblemFiles"));

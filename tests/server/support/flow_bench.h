@@ -20,6 +20,7 @@ public:
     QString in() const { return server.root() + "/in"; }
     QString out() const { return server.root() + "/out"; }
     QStringList results() const;
+    QStringList contents() const; // of the results, in order
     QStringList problemFiles() const;
 
     // Waits until the files below Out are these, and fails the test if they never are.

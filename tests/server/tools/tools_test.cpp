@@ -390,16 +390,27 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
     EXPECT_TRUE(QFile::exists(out() + "/Flyer 4.pdf"));
 
     writeFile(in() + "/Flyer 4.11.2026.eps", "corrected");
-    const auto contents = [&] {
-        QStringList texts;
-        for (const QString &path : results())
-            texts << contentOf(out() + '/' + path);
-        texts.sort();
-        return texts;
-    };
     const QStringList wanted{"Ad: 4.1.eps",    "Ad? 4.1.eps", "Flyer 4.12.2026.eps", "Flyer 4.eps", "Order A.Bell/a",
                              "Order A.Cook/b", "Order A/c",   "corrected",           "page.001",    "page.002"};
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
+}
+
+// Orders have a "print.pdf" in each of their folders.
+TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOther)
+{
+    build("JobDismantler", {{"SubfolderLevels", "2"}});
+    overwriteLastFolder();
+    start();
+    for (const QString version : {"", " corrected"}) {
+        QStringList wanted;
+        for (const QString part : {"back", "front", "inside"}) {
+            writeFile(server.root() + "/order/" + part + "/print.pdf", (part + version).toUtf8());
+            wanted << part + version;
+        }
+        ASSERT_TRUE(QDir().rename(server.root() + "/order", in() + "/order"));
+        EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
+    }
+    EXPECT_TRUE(QFile::exists(out() + "/print.pdf"));
 }
 
 // A Mac's "Flyer 12/26.pdf" is "Flyer 12:26.pdf" here.
