@@ -57,19 +57,23 @@ bool isWholeMinute(QTime time)
     return time.second() == 0 && time.msec() == 0;
 }
 
+// Where daylight saving begins at midnight, that day begins at one o'clock.
+bool isDayAlone(const QDateTime &time)
+{
+    return time == time.date().startOfDay();
+}
+
 // Of a file that is older than half a year, FTP servers tell the day alone. They tell the time of day of a recent one, but no
 // year; that is guessed by our clock, which may have been wrong.
 bool isSameInListing(const QDateTime &known, const QDateTime &listed)
 {
     const QDate day = known.date();
-    const QTime time = listed.time();
-    const QTime dayAlone(0, 0);
     if (day.day() != listed.date().day() || day.month() != listed.date().month())
         return false;
-    const bool mayBeGuessed = isWholeMinute(known.time()) && known.time() != dayAlone;
-    if (time == dayAlone)
+    const bool mayBeGuessed = isWholeMinute(known.time()) && !isDayAlone(known);
+    if (isDayAlone(listed))
         return mayBeGuessed || day.year() == listed.date().year();
-    return isWholeMinute(time) && time == known.time();
+    return isWholeMinute(listed.time()) && listed.time() == known.time();
 }
 
 // Many archives, and some disks, keep no fraction of a second.

@@ -925,6 +925,11 @@ TEST_F(JobSteps, OriginalsAreTheSameWhenOnlyTheirServerTellsAnotherTime)
 
     qputenv("TZ", "UTC"); // Only that server has daylight saving.
     EXPECT_FALSE(list->hasChanged(u"a.pdf"_s, QDateTime(QDate(2024, 7, 2), QTime(9, 15)), 1));
+
+    qputenv("TZ", "Africa/Cairo"); // Daylight saving begins at midnight.
+    const QDate dayWithoutMidnight(2024, 4, 26);
+    ASSERT_TRUE(list->addFile(u"spring.pdf"_s, QDateTime(dayWithoutMidnight, QTime(10, 15)), 1));
+    EXPECT_FALSE(list->hasChanged(u"spring.pdf"_s, dayWithoutMidnight.startOfDay(), 1));
 }
 
 TEST_F(JobSteps, OriginalsAreTheSameWhenTheyComeBackFromAnArchive)
