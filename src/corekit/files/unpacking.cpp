@@ -46,15 +46,6 @@ enum class ArchiveFormat { Zip, ZipIndex, ZipWithoutIndex, Rar };
 // The CRC-32 of each entry, in order, as far as it is known.
 using Checksums = QList<std::optional<quint32>>;
 
-// Without a mark names are in the code page of the system that packed them.
-QString readableName(const QByteArray &bytes)
-{
-    using Helmfern::Encode;
-    if (bytes.isValidUtf8())
-        return QString::fromUtf8(bytes);
-    return EncodeEnvironment::runningInJapaneseEnvironment() ? Encode::decodeLocal(bytes) : Encode::decodeWith("IBM850", bytes);
-}
-
 // What became of an archive whose content this machine could not write. People would ask for a damaged one again.
 ArchiveResult notWritten(int error)
 {
@@ -68,7 +59,7 @@ QString safeName(archive_entry *entry)
 {
     const char *bytes = archive_entry_pathname(entry);
     const bool isTooLong = bytes && std::strlen(bytes) > PATH_MAX;
-    const QString name = bytes && !isTooLong ? readableName(QByteArray(bytes)).replace(u'\\', u'/') : QString();
+    const QString name = bytes && !isTooLong ? nameOfEntry(QByteArray(bytes)).replace(u'\\', u'/') : QString();
     const bool leadsElsewhere = name.startsWith(u'/') || name.split(u'/').contains(u".."_s);
     return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
 }
@@ -210,7 +201,7 @@ private:
     {
         const char *name = archive_entry_pathname(entry);
         m_result.refusal = why;
-        m_result.refusedEntry = name ? readableName(QByteArray(name)) : QString();
+        m_result.refusedEntry = name ? nameOfEntry(QByteArray(name)) : QString();
         return false;
     }
 

@@ -1,5 +1,6 @@
 #include "corekit/files/zip_index.h"
 
+#include "corekit/text/encode.h"
 #include "platform/regular_file.h"
 
 #include <QDir>
@@ -71,13 +72,21 @@ QList<qsizetype> recordsIn(const QByteArray &index)
 
 } // namespace
 
+QString nameOfEntry(const QByteArray &bytes)
+{
+    using Helmfern::Encode;
+    if (bytes.isValidUtf8())
+        return QString::fromUtf8(bytes);
+    return EncodeEnvironment::runningInJapaneseEnvironment() ? Encode::decodeLocal(bytes) : Encode::decodeWith("IBM850", bytes);
+}
+
 QHash<QString, QStringList> findSpellings(const QString &archive)
 {
     QHash<QString, QStringList> names;
     const QByteArray index = readIndex(archive).records;
     for (const qsizetype place : recordsIn(index)) {
         const QByteArray bytes = index.mid(place + entrySize, numberAt<quint16>(index, place + nameLengthAt));
-        const QString name = QString::fromUtf8(bytes).replace(u'\\', u'/');
+        const QString name = nameOfEntry(bytes).replace(u'\\', u'/');
         const QString path = QDir::cleanPath(name);
         const bool isFolder = name.endsWith(u'/'); // The paths of its files lead to it.
         if (!isFolder)

@@ -7,6 +7,9 @@
 
 namespace ZECore {
 
+// The name of an entry. Without a mark, names are in the code page of the system that packed them.
+QString nameOfEntry(const QByteArray &bytes);
+
 // Files in a ZIP archive whose names differ only in how they spell an accent, as one character or as two: a Mac's "Müller.pdf"
 // beside the PC's. Where the archive says that its names are UTF-8, the archive library gives both the composed name. This has
 // the clean paths as they are packed, in order, by the composed one. Empty when there are none, or when the archive's index can't

@@ -195,21 +195,23 @@ TEST(ZipHelper, BothSpellingsOfANameComeOutAgain)
     writeFile(dir.filePath(composed), "from a PC");
     writeFile(dir.filePath(decomposed), "from a Mac");
     ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("Auftrag"), dir.filePath("a.zip")));
-    // Some programs pack names in UTF-8 without the mark that says so, and some write "./" in front of them.
+    // Some programs pack names in UTF-8 without the mark that says so, and some write "./" in front of them. Windows uses its
+    // code page where that has all letters.
     const QString script = R"(
 import sys, zipfile
-def make(archive, mark, start):
+def make(archive, start, encode):
     class Entry(zipfile.ZipInfo):
         def _encodeFilenameFlags(self):
-            return self.filename.encode(), mark
-    with zipfile.ZipFile(archive, "w") as z:
+            return encode(self.filename)
+    with zipfile.ZipFile(sys.argv[1] + archive, "w") as z:
         for name, content in ("Mu\u0308ller", "from a Mac"), ("M\u00fcller", "from a PC"):
             z.writestr(Entry(start + "Auftrag/" + name + ".pdf"), content)
-make(sys.argv[1] + "/b.zip", 0, "")
-make(sys.argv[1] + "/c.zip", 0x800, "./")
+make("/b.zip", "", lambda name: (name.encode(), 0))
+make("/c.zip", "./", lambda name: (name.encode(), 0x800))
+make("/d.zip", "", lambda name: (name.encode(), 0x800) if "\u0308" in name else (name.encode("cp850"), 0))
 )";
     ASSERT_EQ(QProcess::execute("python3", {"-c", script, dir.path()}), 0);
-    for (const QString archive : {"a.zip", "b.zip", "c.zip"}) {
+    for (const QString archive : {"a.zip", "b.zip", "c.zip", "d.zip"}) {
         const QString out = dir.filePath("out of " + archive);
         QDir().mkpath(out);
         EXPECT_TRUE(ZipHelper::extractFiles(dir.filePath(archive), out)) << archive;
