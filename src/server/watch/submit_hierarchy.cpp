@@ -5,6 +5,8 @@
 #include "corekit/jobs/job_places.h"
 #include "platform/folder_handle.h"
 
+#include <QFile>
+
 #include <algorithm>
 #include <fcntl.h>
 #include <unistd.h>
@@ -12,7 +14,7 @@
 namespace ZECore {
 
 // Not behind a link that somebody has put in the place of a folder above it. What a file manager has left in the folder goes too.
-static bool removeIfEmpty(const QString &folder)
+static bool removeIfEmpty(const QByteArray &folder)
 {
     const platform::ItemPlace place(folder);
     const platform::FolderHandle inner = place.folder.inner(place.name);
@@ -57,16 +59,17 @@ bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
 
 // Somebody may just have made the folder in order to fill it. The time of its last change only tells it from an earlier one of
 // that name, and from what it was before something came and went: a share has a clock of its own.
-void SubmitHierarchy::sawEmptyFolder(const QString &path, int level, qint64 modified)
+void SubmitHierarchy::sawEmptyFolder(const QByteArray &folder, int level, qint64 modified)
 {
+    const QString path = QFile::decodeName(folder);
     if (!m_cleansUp || level < m_cleansUpFrom || JobPlaces::isOne(path) || KnownMounts::isUnmounted(path))
         return;
     const auto now = std::chrono::steady_clock::now();
-    const auto seen = m_seenEmpty.constFind(path);
+    const auto seen = m_seenEmpty.constFind(folder);
     if (seen == m_seenEmpty.cend() || seen->modified != modified)
-        m_seenEmpty.insert(path, {modified, now});
-    else if (now - seen->since >= m_staysEmptyFor && removeIfEmpty(path))
-        m_seenEmpty.remove(path);
+        m_seenEmpty.insert(folder, {modified, now});
+    else if (now - seen->since >= m_staysEmptyFor && removeIfEmpty(folder))
+        m_seenEmpty.remove(folder);
 }
 
 QString SubmitHierarchy::getLocationPath(const QString &item) const

@@ -29,7 +29,7 @@ public:
 protected:
     bool searches(int level) const override;
     bool takes(const QString &relativePath, bool isFolder) const override;
-    void sawEmptyFolder(const QString &path, int level, qint64 modified) override;
+    void sawEmptyFolder(const QByteArray &folder, int level, qint64 modified) override;
 
 private:
     struct SeenEmpty
@@ -47,7 +47,7 @@ private:
     bool m_cleansUp = false;
     int m_cleansUpFrom = 1;
     std::chrono::seconds m_staysEmptyFor{0};
-    QHash<QString, SeenEmpty> m_seenEmpty;
+    QHash<QByteArray, SeenEmpty> m_seenEmpty;
 };
 
 } // namespace ZECore

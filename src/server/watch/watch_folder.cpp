@@ -92,17 +92,22 @@ QByteArray folderOnDisk(const QByteArray &path)
     return path.first(path.lastIndexOf('/'));
 }
 
-// A folder that is missing on the new way comes into being by renaming the present one.
+// Opens the folder. One that is missing is made with the rights of the other, and so are those above it.
+platform::FolderHandle makeFolderLike(const QByteArray &other, const QByteArray &folder)
+{
+    platform::FolderHandle present(folder);
+    if (present.isOpen() || errno != ENOENT)
+        return present;
+    const platform::FolderHandle above = makeFolderLike(folderOnDisk(other), folderOnDisk(folder));
+    return above.makeInner(folder.mid(folder.lastIndexOf('/') + 1), platform::FolderHandle(other).rights());
+}
+
 bool moveItem(const QByteArray &from, const QByteArray &to)
 {
-    if (from == to)
-        return true;
-    const QByteArray folder = folderOnDisk(to);
-    if (!mayExistOnDisk(folder))
-        return moveItem(folderOnDisk(from), folder) && moveItem(folder + from.mid(from.lastIndexOf('/')), to);
     const platform::ItemPlace source(from);
-    const platform::ItemPlace target(to);
-    return !mayExistOnDisk(to) && ::renameat(source.folder.number(), source.name, target.folder.number(), target.name) == 0;
+    const platform::FolderHandle folder = makeFolderLike(folderOnDisk(from), folderOnDisk(to));
+    const QByteArray name = to.mid(to.lastIndexOf('/') + 1);
+    return !mayExistOnDisk(to) && ::renameat(source.folder.number(), source.name, folder.number(), name) == 0;
 }
 
 void inIntakeThreads(size_t candidates, const std::function<void(size_t)> &work)
@@ -170,7 +175,7 @@ bool WatchFolder::takes(const QString &, bool) const
     return true;
 }
 
-void WatchFolder::sawEmptyFolder(const QString &, int, qint64) {}
+void WatchFolder::sawEmptyFolder(const QByteArray &, int, qint64) {}
 
 QStringList WatchFolder::closedFolders() const
 {
@@ -327,8 +332,8 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
     }
     if (errno != 0)
         m_listedAt = {};
-    if (level > 1 && isEmpty && isAtItsPath)
-        sawEmptyFolder(pathOf(relative), level - 1, modifiedOf(status));
+    if (level > 1 && isEmpty)
+        sawEmptyFolder(folder, level - 1, modifiedOf(status));
 }
 
 // Asked about a folder below this one. A job folder would be taken to pieces, and a link could lead to other people's files.
@@ -606,7 +611,8 @@ void WatchFolder::offer(Candidate &candidate)
 }
 
 // Jobs need a path that is text. It is changed only when the item has come to rest: whoever still fills a job folder would no
-// longer find it. Returns the path, or nothing when it can't be changed.
+// longer find it. The subfolder that holds the item stays, since more may be on its way there. Returns the path, or nothing when
+// it can't be changed.
 QString WatchFolder::makePathReadable(const QString &path) const
 {
     const QByteArray present = pathOnDisk(path);
@@ -614,10 +620,7 @@ QString WatchFolder::makePathReadable(const QString &path) const
     if (leavesOriginals() || present == wanted)
         return path;
     const QString free = mayExistOnDisk(wanted) ? folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), present) : path;
-    if (moveItem(present, QFile::encodeName(free)))
-        return free;
-    // Another thread may have moved its folder just now.
-    return mayExistOnDisk(present) ? QString() : path;
+    return moveItem(present, QFile::encodeName(free)) ? free : QString();
 }
 
 void WatchFolder::postpone(Candidate &candidate)

@@ -65,7 +65,7 @@ protected:
     virtual bool takes(const QString &relativePath, bool isFolder) const;
 
     // Each pass calls it for every searched subfolder that is empty. The time is that of its last change, in nanoseconds.
-    virtual void sawEmptyFolder(const QString &path, int level, qint64 modified);
+    virtual void sawEmptyFolder(const QByteArray &folder, int level, qint64 modified);
 
 private:
     using Clock = std::chrono::steady_clock;

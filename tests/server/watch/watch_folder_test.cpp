@@ -380,8 +380,8 @@ TEST_F(WatchFolders, SearchNeitherJobFoldersNorLinks)
         EXPECT_FALSE(folder.takeArrival(m_root.filePath("in/" + name + "/a.pdf"))) << name;
 }
 
-// Old FTP programs name the folder with each file, and make it anew for the next order.
-TEST_F(WatchFolders, GiveAFolderAReadableNameOnlyWhenItsFileIsComplete)
+// Old FTP programs name the folder with each file.
+TEST_F(WatchFolders, LeaveASubfolderItsUnreadableNameWhileSomebodyMayFillIt)
 {
     const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
     BasicWatchFolder::setCheckSizeThenMovePeriod(1);
@@ -389,8 +389,8 @@ TEST_F(WatchFolders, GiveAFolderAReadableNameOnlyWhenItsFileIsComplete)
     SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
     folder.addObserver(m_taker);
     folder.start();
+    std::filesystem::create_directory(uploads);
     for (int order = 1; order <= 3; ++order) {
-        std::filesystem::create_directory(uploads);
         std::ofstream(uploads / "a.pdf") << order;
         folder.forceUpdate();
         folder.scan();
@@ -401,6 +401,12 @@ TEST_F(WatchFolders, GiveAFolderAReadableNameOnlyWhenItsFileIsComplete)
         }));
         EXPECT_TRUE(QFile::exists(m_root.filePath(u"Aufträge/.taken"_s + QString::number(order))));
     }
+    folder.allowCleanUp(true, 1, 0s);
+    EXPECT_TRUE(waitFor([&] {
+        folder.forceUpdate();
+        folder.scan();
+        return !std::filesystem::exists(uploads);
+    }));
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
     EXPECT_TRUE(FileHandler::remove(m_root.path())); // QTemporaryDir can't.
 }
