@@ -169,7 +169,7 @@ bool flushFolderNow(const QString &folder)
         return errno == EACCES;
     const bool isFlushed = flushFile(file);
     // When a change has not reached a disk with errors, ext4 tells only the first who asks, and the next that all is well. Once a
-    // file is to be made there, it refuses everybody.
+    // file is to be made there, it refuses everybody, at least since Linux 6.12.
     if (!isFlushed && errno == EIO && !leasesDependOnServer(file))
         (void)lacksRightsIn(folder);
     ::close(file);
