@@ -81,7 +81,6 @@ TEST(Files, AFileSystemThatTellsNoSizesIsNotTakenForFull)
     EXPECT_EQ(freeDiskSpace("/proc"), std::nullopt);
 }
 
-// A writer that comes while the lease is held makes the kernel signal the process that asks.
 // Its free space tells neither.
 TEST(Files, AUsedUpQuotaAndADiskWithErrorsCountAsFull)
 {
@@ -95,6 +94,7 @@ TEST(Files, AUsedUpQuotaAndADiskWithErrorsCountAsFull)
     }
 }
 
+// A writer that comes while the lease is held makes the kernel signal the process that asks.
 TEST(Files, AskingSurvivesAnyNumberOfWriters)
 {
     QTemporaryDir dir;

@@ -77,7 +77,7 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
         waitForDiskSpace(run);
     // Another machine may also have just replaced the file on its share.
     if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE))
-        throw JobStopped{logAndHold(run, u"The job waits for its share: %1"_s, work.problem())};
+        throw JobStopped{logAndHold(run, u"The job waits for its disk or share: %1"_s, work.problem())};
     return isCopied;
 }
 
