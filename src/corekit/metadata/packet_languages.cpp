@@ -103,9 +103,9 @@ std::string repairedAfterStamping(std::string packet)
         const size_t end = packet.find('"', attribute + start.size());
         packet.erase(attribute, end == packet.npos ? 0 : end + 1 - attribute);
     }
-    constexpr std::string_view date = "<xmp:ModifyDate";
-    if (const size_t found = packet.find(std::string(date) + '>'); found != packet.npos)
-        packet.insert(found + date.size(), R"( xmlns:xmp="http://ns.adobe.com/xap/1.0/")");
+    constexpr std::string_view date = "<xmp:ModifyDate>";
+    if (const size_t found = packet.find(date); found != packet.npos)
+        packet.insert(found + date.size() - 1, R"( xmlns:xmp="http://ns.adobe.com/xap/1.0/")");
     return packet;
 }
 
