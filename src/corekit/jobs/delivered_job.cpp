@@ -56,7 +56,8 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     const bool mayMeetOthers = JobName::isCut(name, wholeName, extent.isFolder) || JobName::keepDistinct(name, wholeName) != name;
     return {.arrival = ticket.getArrivalStamp(),
             .fingerprint = fingerprintOf(extent, name),
-            .origin = checksumOf(ticket.getOriginalPath()),
+            .family = JobName::numberOf(ticket.getFamilyID()).value_or(0),
+            .part = checksumOf(ticket.getPartPath()),
             .wholeName = mayMeetOthers ? wholeName : QString()};
 }
 
@@ -65,8 +66,9 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     if (JobPlaces::isOne(path))
         return Answer::GetsVersion;
     const DeliveredJob earlier = at(path);
-    const bool isOtherPart = earlier.arrival == arrival && earlier.origin != origin;
-    if (isOtherPart || earlier.wholeName != wholeName)
+    // A later order may bring its parts in another sequence, or only one of them.
+    const bool hasOwnName = part && at(distinctPath(path)).part == part;
+    if (hasOwnName || isOtherPartThan(earlier) || earlier.wholeName != wholeName)
         return Answer::GetsOtherName;
     // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days.
     if (earlier.isLaterThan(arrival))
@@ -83,6 +85,11 @@ bool DeliveredJob::isStill(const QString &path) const
     return extent && fingerprintOf(*extent, fileNameOf(path)) == fingerprint;
 }
 
+bool DeliveredJob::isOtherPartThan(const DeliveredJob &other) const
+{
+    return family == other.family && part != other.part;
+}
+
 // A greater stamp than this server has given is of another server, or of one from before a new installation, and tells nothing.
 bool DeliveredJob::isLaterThan(quint64 otherArrival) const
 {
@@ -92,13 +99,15 @@ bool DeliveredJob::isLaterThan(quint64 otherArrival) const
 QString DeliveredJob::distinctPath(const QString &path) const
 {
     const QString name = fileNameOf(path);
-    const QString partOrName = origin ? QString::number(origin) : name;
-    return folderOf(path) + u'/' + JobName::withChecksum(name, (wholeName.isEmpty() ? partOrName : wholeName).toUtf8());
+    const QString partText = part ? QString::number(part) : QString();
+    return folderOf(path) + u'/' + JobName::withChecksum(name, ((wholeName.isEmpty() ? name : wholeName) + partText).toUtf8());
 }
 
 DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const
 {
-    return {.arrival = arrival, .fingerprint = fingerprintOf(extentOf(file), name), .origin = origin, .wholeName = wholeName};
+    DeliveredJob job = *this;
+    job.fingerprint = fingerprintOf(extentOf(file), name);
+    return job;
 }
 
 bool DeliveredJob::writeTo(const QString &file) const
@@ -115,7 +124,7 @@ DeliveredJob DeliveredJob::at(const QString &path)
 // The name comes last, since it may hold anything.
 QString DeliveredJob::toText() const
 {
-    return u"%1/%2.%3/"_s.arg(arrival).arg(fingerprint).arg(origin) + wholeName;
+    return u"%1/%2.%3.%4/"_s.arg(arrival).arg(fingerprint).arg(family).arg(part) + wholeName;
 }
 
 // Earlier versions kept only the name.
@@ -126,7 +135,8 @@ DeliveredJob DeliveredJob::fromText(const QString &text)
     const QString numbers = text.section(u'/', 1, 1);
     return {.arrival = text.section(u'/', 0, 0).toULongLong(),
             .fingerprint = numbers.section(u'.', 0, 0).toULongLong(),
-            .origin = numbers.section(u'.', 1, 1).toULongLong(),
+            .family = numbers.section(u'.', 1, 1).toULongLong(),
+            .part = numbers.section(u'.', 2, 2).toULongLong(),
             .wholeName = text.section(u'/', 2)};
 }
 

@@ -25,6 +25,9 @@ struct DeliveredJob
     // True while the item at this path is what the job has left there.
     bool isStill(const QString &path) const;
 
+    // True for "front/print.pdf" and "back/print.pdf" of one order. Neither is a new version of the other.
+    bool isOtherPartThan(const DeliveredJob &) const;
+
     // Whether this job is known to have arrived after the one with that stamp.
     bool isLaterThan(quint64 otherArrival) const;
 
@@ -54,8 +57,11 @@ struct DeliveredJob
     // How the item looked, and its name; see Extent::fingerprint.
     quint64 fingerprint = 0;
 
+    // Jobs that came from the same file have the same number; see IJT::getFamilyID().
+    quint64 family = 0;
+
     // Tells the parts of one order apart that have the same name, such as "front/print.pdf" and "back/print.pdf". 0 for others.
-    quint64 origin = 0;
+    quint64 part = 0;
 
     // The whole name of a job from which an element has cut something off, or in which the server had to replace characters. Else
     // empty.

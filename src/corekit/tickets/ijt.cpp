@@ -287,6 +287,16 @@ void IJT::setOriginalPath(const QString &path)
     m_data->originalPath = path;
 }
 
+QString IJT::getPartPath() const
+{
+    return m_data->partPath;
+}
+
+void IJT::setPartPath(const QString &path)
+{
+    m_data->partPath = path;
+}
+
 QString IJT::getOriginalName() const
 {
     return m_data->originalName;

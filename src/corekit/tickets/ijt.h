@@ -198,6 +198,10 @@ public:
     QString getOriginalPath() const;
     void setOriginalPath(const QString &path);
 
+    // Where the job lay in the job that it was taken out of, and that one in its own. Empty for a job that came by itself.
+    QString getPartPath() const;
+    void setPartPath(const QString &path);
+
     // The name that the job came with, if the server had to change it; else empty.
     QString getOriginalName() const;
     void setOriginalName(const QString &name);

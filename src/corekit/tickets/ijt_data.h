@@ -27,6 +27,7 @@ struct IJTData : QSharedData
     QString hiddenMark = QStringLiteral("No");
     QString locationPath;
     QString originalPath;
+    QString partPath;
     QString originalName;
     QString checkpointEnterTime;
     QString checkpointLock;

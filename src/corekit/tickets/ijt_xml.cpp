@@ -38,6 +38,7 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"HiddenFromClient", &IJTData::hiddenMark},
     {"LocationPath", &IJTData::locationPath},
     {"OriginalPath", &IJTData::originalPath},
+    {"PartPath", &IJTData::partPath},
     {"OriginalName", &IJTData::originalName},
     {"CheckpointEnterTime", &IJTData::checkpointEnterTime},
     {"CheckpointLockData", &IJTData::checkpointLock},

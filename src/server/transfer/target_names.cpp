@@ -1,6 +1,7 @@
 #include "server/transfer/target_names.h"
 
 #include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -30,6 +31,12 @@ std::optional<Target> TargetNames::find()
     const QString rule = ruleForDuplicates();
     const QString name = strippedName();
     std::optional<Target> target = lookAt(name);
+    const DeliveredJob job = DeliveredJob::of(m_run.ticket(), m_run.jobPath());
+    const QString ownName = fileNameOf(job.distinctPath(pathOf(name)));
+    if (target && rule == XMLValues::OVERWRITE && isNameOfOtherPart(name, job, ownName)) {
+        target.reset();
+        target = lookAt(ownName);
+    }
     if (!target || !target->isTaken)
         return target;
     const DeliveredJob earlier = DeliveredJob::recordOf(recordNameOf(target->path));
@@ -59,6 +66,14 @@ std::optional<Target> TargetNames::find()
                         : u"Unsupported strip unique name option"_s,
                     readableRemotePath(name), LogWeight::Decisive);
     return std::nullopt;
+}
+
+// The same as DeliveredJob::answerAt() finds out. An upload-only account can't see that a name is taken, but the record tells it.
+bool TargetNames::isNameOfOtherPart(const QString &name, const DeliveredJob &job, const QString &ownName) const
+{
+    const auto recordFor = [this](const QString &taken) { return DeliveredJob::recordOf(recordNameOf(pathOf(taken))); };
+    const bool hasOwnName = job.part && recordFor(ownName).part == job.part;
+    return hasOwnName || job.isOtherPartThan(recordFor(name));
 }
 
 // Nobody else uses this name, so a folder that has it can only be what an earlier attempt has left.
@@ -186,8 +201,11 @@ void TargetNames::note(const Target &target)
         return;
     const std::optional<quint64> fingerprint =
         m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
-    if (fingerprint)
-        DeliveredJob{.arrival = m_run.ticket().getArrivalStamp(), .fingerprint = *fingerprint}.record(recordNameOf(target.path));
+    if (!fingerprint)
+        return;
+    DeliveredJob job = DeliveredJob::of(m_run.ticket(), m_run.jobPath());
+    job.fingerprint = *fingerprint;
+    job.record(recordNameOf(target.path));
 }
 
 bool TargetNames::mayReplace() const

@@ -68,6 +68,10 @@ private:
     std::optional<Target> lookAt(const QString &name);
     std::optional<bool> isTaken(const QString &path);
     std::optional<bool> isFolderThere(const QString &path);
+
+    // True when another part of the same order has the name, or this part has already got its own.
+    bool isNameOfOtherPart(const QString &name, const ZECore::DeliveredJob &, const QString &ownName) const;
+
     bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
     std::optional<quint64> fingerprintOf(const QString &path);
     std::optional<quint64> fingerprintOfFolder(const QString &path);

@@ -398,8 +398,13 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
 // Orders have a "print.pdf" in each of their folders.
 TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOther)
 {
-    build("JobDismantler", {{"SubfolderLevels", "2"}});
-    overwriteLastFolder();
+    const FlowObject folders = maker.element("JobDismantler", "Folders");
+    const FlowObject files = maker.element("JobDismantler", "Files");
+    const FlowObject end = maker.folder("Out", out());
+    setFields(end, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+    maker.connect(maker.folder("In", in()), folders);
+    maker.connect(folders, files);
+    maker.connect(files, end);
     start();
     for (const QString version : {"", " corrected"}) {
         QStringList wanted;
@@ -411,6 +416,10 @@ TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOther)
         EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
     }
     EXPECT_TRUE(QFile::exists(out() + "/print.pdf"));
+
+    writeFile(in() + "/order/inside/print.pdf", "inside alone");
+    const QStringList wanted{"back corrected", "front corrected", "inside alone"};
+    EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
 }
 
 // A Mac's "Flyer 12/26.pdf" is "Flyer 12:26.pdf" here.

@@ -308,6 +308,37 @@ TEST_F(Sending, AJobReachesTheFtpServerAfterTheCountersWereLost)
     }
 }
 
+// Orders have a "print.pdf" in each of their folders.
+TEST_F(Sending, PartsOfOneJobDoNotReplaceEachOtherOnTheFtpServer)
+{
+    FlowMaker maker("1", "Orders");
+    const FlowObject dismantler = maker.element("JobDismantler", "Files");
+    const FlowObject sender = maker.element("FTPSend", "Site");
+    setFields(dismantler, {{"SubfolderLevels", "2"}});
+    setFields(sender, ftp({{"FTPDirectory", "//"}}));
+    maker.connect(maker.folder("In", in("Orders")), dismantler);
+    maker.connect(dismantler, sender);
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    m_ids << "1";
+    start();
+    for (const char *part : {"back", "front"})
+        writeFile(m_disk + "/order/" + part + "/print.pdf", part);
+    ASSERT_TRUE(QDir().rename(m_disk + "/order", in("Orders") + "/order"));
+    const auto holds = [&](const QStringList &wanted) {
+        QStringList contents;
+        for (const QString &file : remote())
+            contents << contentOf(m_remote.path() + '/' + file);
+        contents.sort();
+        return contents == wanted && remote().filter(".part").isEmpty();
+    };
+    EXPECT_TRUE(waitFor([&] { return holds({"back", "front"}); })) << remote().join('|');
+    for (const QString part : {"back", "front"}) { // Each replaces only itself.
+        writeFile(in("Orders") + "/order/" + part + "/print.pdf", part.toUtf8() + " alone");
+        const QStringList wanted = part == "back" ? QStringList{"back alone", "front"} : QStringList{"back alone", "front alone"};
+        EXPECT_TRUE(waitFor([&] { return holds(wanted); })) << remote().join('|');
+    }
+}
+
 TEST_F(Sending, NoFolderIsReplacedThatTheFtpServerListsOnlyInPart)
 {
     const TestServer server("ftp/ftp_server.py", {m_remote.path(), "cuts"});
