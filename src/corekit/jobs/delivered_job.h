@@ -16,8 +16,8 @@ struct DeliveredJob
     // What becomes of a newcomer whose name is taken.
     enum class Answer { Replaces, GetsVersion, GetsOtherName };
 
-    // The job as this file, which is about to get its last name.
-    static DeliveredJob of(const IJT &, const QString &file);
+    // The job as this file, which is about to get its last name. Without a file the fingerprint is left to the caller.
+    static DeliveredJob of(const IJT &, const QString &file = {});
 
     // For a file or folder whose name at this path is taken.
     Answer answerAt(const QString &path, bool isFolder) const;

@@ -31,7 +31,7 @@ std::optional<Target> TargetNames::find()
     const QString rule = ruleForDuplicates();
     const QString name = strippedName();
     std::optional<Target> target = lookAt(name);
-    const DeliveredJob job = DeliveredJob::of(m_run.ticket(), m_run.jobPath());
+    const DeliveredJob job = DeliveredJob::of(m_run.ticket());
     const QString ownName = fileNameOf(job.distinctPath(pathOf(name)));
     if (target && rule == XMLValues::OVERWRITE && isNameOfOtherPart(name, job, ownName)) {
         target.reset();
@@ -203,7 +203,7 @@ void TargetNames::note(const Target &target)
         m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
     if (!fingerprint)
         return;
-    DeliveredJob job = DeliveredJob::of(m_run.ticket(), m_run.jobPath());
+    DeliveredJob job = DeliveredJob::of(m_run.ticket());
     job.fingerprint = *fingerprint;
     job.record(recordNameOf(target.path));
 }
