@@ -319,9 +319,12 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         const bool isSearchedFolder = isFolder && isSearched(path, name, level);
         // Jobs leave a customer's folder through the one of its readable name, but originals stay in both.
         const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals());
-        if (!mayShareName && mayExistOnDisk(folder + '/' + name.toUtf8()))
-            name = JobName::withChecksum(name, nameOnDisk);
-        const QString item = relative.isEmpty() ? name : relative + u'/' + name;
+        const QString place = relative.isEmpty() ? QString() : relative + u'/';
+        // Once the other one has gone on, the name is free, but still not this one's.
+        const QString distinct = mayShareName ? QString() : JobName::withChecksum(name, nameOnDisk);
+        if (!mayShareName && (mayExistOnDisk(folder + '/' + name.toUtf8()) || m_pathsOnDisk.contains(pathOf(place + distinct))))
+            name = distinct;
+        const QString item = place + name;
         if (isSearchedFolder) {
             list(path, item, level + 1, listing);
         } else if (isTaken(item, isFolder) && !(isFolder && keepsJobs(item))) {
