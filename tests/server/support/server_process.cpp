@@ -1,6 +1,9 @@
 #include "server/support/server_process.h"
 
+#include "corekit/base/sqlite_file.h"
 #include "support/reserved_port.h"
+
+#include <gtest/gtest.h>
 
 #include <QCoreApplication>
 #include <QDir>
@@ -13,6 +16,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <stdexcept>
 
 using namespace Qt::StringLiterals;
@@ -45,7 +49,24 @@ ServerProcess::ServerProcess(Pace pace, QMap<QString, QString> preferences)
 
 ServerProcess::~ServerProcess()
 {
+    if (testing::Test::HasFailure())
+        printLog();
     kill();
+}
+
+void ServerProcess::printLog() const
+{
+    ZECore::SqliteFile log;
+    if (!log.open(dataFolder("logs") + "/logmessages.db", ZECore::SqliteFile::Mode::ReadOnly))
+        return;
+    std::printf("The server %s. Its last messages:\n", isRunning() ? "runs" : "has ended");
+    log.exec("SELECT * FROM (SELECT * FROM logmessages ORDER BY id DESC LIMIT 50) ORDER BY id", {}, [](const QVariantList &row) {
+        QStringList texts;
+        for (const QVariant &column : row)
+            texts << column.toString();
+        texts.removeAll(QString());
+        std::printf("%s\n", qPrintable(texts.join(" | ")));
+    });
 }
 
 QString ServerProcess::dataFolder(const QString &name) const

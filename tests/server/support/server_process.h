@@ -56,6 +56,9 @@ public:
     bool isRunning() const { return m_process.state() == QProcess::Running; }
 
 private:
+    // For a test that fails on one machine in a thousand runs.
+    void printLog() const;
+
     QTemporaryDir m_root;
     QString m_copy;
     QString m_timeZone;

@@ -663,7 +663,8 @@ TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
     m_server.kill();
     EXPECT_TRUE(mails().isEmpty());
     start();
-    ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
+    // When the first try fails, as on a very busy machine, the next one comes after a minute.
+    ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }, std::chrono::seconds(150)));
     const QByteArray alert = contentOf(m_mails.path() + '/' + mails().first());
     EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.constData();
     EXPECT_TRUE(m_server.stop());
