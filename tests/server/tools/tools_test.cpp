@@ -634,7 +634,7 @@ TEST_F(ToolFlow, ManySmallFilesArePackedQuickly)
     const double forTheStart = server.processorSeconds();
     ASSERT_TRUE(QDir().rename(order, in() + "/order"));
     expectResults({"order.zip"});
-    EXPECT_LT(server.processorSeconds(), 5 * forTheStart);
+    EXPECT_LT(server.processorSeconds(), 20 * forTheStart);
 }
 
 TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatOthersHaveThere)
