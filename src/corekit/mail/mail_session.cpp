@@ -8,6 +8,8 @@
 #include <QSysInfo>
 #include <QUrl>
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 using namespace Qt::StringLiterals;
@@ -20,8 +22,12 @@ constexpr long mailConnectSeconds = 30;
 constexpr long mailStalledSeconds = 60;
 constexpr long longestGoodbyeSeconds = 5;
 
-// A mail server may ask others about the sender and each recipient before it answers.
-constexpr std::chrono::minutes longestSmtpAnswer(5);
+// A mail server may ask others about the sender and each recipient before it answers, and it may greet late to tire out those who
+// send unwanted mails.
+constexpr std::chrono::seconds longestSmtpAnswer = std::chrono::minutes(5);
+
+// The system then gives up a computer that is off after half a minute.
+constexpr int repeatedConnectionRequests = 4;
 
 struct ProtocolInfo
 {
@@ -62,6 +68,13 @@ constexpr LoginMechanism loginMechanisms[] = {
 const ProtocolInfo &infoOf(MailProtocol protocol)
 {
     return *std::ranges::find(mailProtocols, protocol, &ProtocolInfo::protocol);
+}
+
+// For libcurl, the greeting and the login belong to the connection, so its limit can't tell a late greeting from a dead computer.
+int limitConnecting(void *, curl_socket_t socket, curlsocktype)
+{
+    ::setsockopt(socket, IPPROTO_TCP, TCP_SYNCNT, &repeatedConnectionRequests, sizeof repeatedConnectionRequests);
+    return CURL_SOCKOPT_OK;
 }
 
 CURL *makeHandle()
@@ -276,8 +289,10 @@ void MailSession::prepareConnection(CURL *curl) const
     curl_easy_setopt(curl, CURLOPT_URL, m_url.constData());
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_PROXY, "");
-    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, mailConnectSeconds);
-    curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, mailStalledSeconds);
+    const bool isSmtp = m_protocol == MailProtocol::Smtp;
+    curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, limitConnecting);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, isSmtp ? long(longestSmtpAnswer.count()) : mailConnectSeconds);
+    curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, isSmtp ? long(longestSmtpAnswer.count()) : mailStalledSeconds);
     curl_easy_setopt(curl, CURLOPT_USE_SSL, long(m_isSecure ? CURLUSESSL_ALL : CURLUSESSL_NONE));
     curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
     curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, watch);

@@ -12,8 +12,8 @@ namespace ZECore {
 class IJT;
 
 // The servers that have let somebody wait in vain. All who send and receive share a few places, and each try at such a site would
-// keep one for half a minute. So its jobs fail at once and wait for their retry, while the others go on. A job that leaves over a
-// connection for errors has no retry, and gets a short try of its own first. Any thread.
+// keep one for half a minute, or to send a mail for five. So its jobs fail at once and wait for their retry, while the others go
+// on. A job that leaves over a connection for errors has no retry, and gets a short try of its own first. Any thread.
 class SilentSites
 {
 public:
