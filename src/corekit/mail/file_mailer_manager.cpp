@@ -162,7 +162,10 @@ struct FileMailerManager::Private
     bool addAttachments(curl_mime *parent, const FileMailerSendParams &);
     TextList headers(const FileMailerSendParams &) const;
 
+    QString takeReplies(QStringList &missing);
+
     QString error;
+    QStringList reached;
     std::optional<std::chrono::seconds> loginLimit;
     std::shared_ptr<ILogInterface> log;
     MailAddress sender;
@@ -204,12 +207,18 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
 
 bool FileMailerManager::send(const FileMailerSendParams &mail)
 {
+    m_private->reached = mail.reached;
+    QStringList missing;
     TextList recipients(nullptr, curl_slist_free_all);
-    for (const MailAddress &recipient : parseMailAddresses(QStringList{mail.to, mail.cc, mail.bcc}.join(u'\n')))
+    for (const MailAddress &recipient : parseMailAddresses(QStringList{mail.to, mail.cc, mail.bcc}.join(u'\n'))) {
+        if (mail.reached.contains(recipient.address, Qt::CaseInsensitive))
+            continue;
+        missing << recipient.address;
         append(recipients, '<' + transportForm(recipient.address) + '>');
-    if (!recipients) {
+    }
+    if (missing.isEmpty()) {
         m_private->error = u"The mail has no recipient"_s;
-        return false;
+        return !mail.reached.isEmpty(); // Those who lacked it may be recipients no longer.
     }
     const Mime message = m_private->compose(mail);
     if (!message)
@@ -222,6 +231,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
     const bool isSent = m_private->session.perform([&](CURL *curl) {
         curl_easy_setopt(curl, CURLOPT_MAIL_FROM, from.constData());
         curl_easy_setopt(curl, CURLOPT_MAIL_RCPT, recipients.get());
+        curl_easy_setopt(curl, CURLOPT_MAIL_RCPT_ALLLOWFAILS, long(missing.size() > 1));
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
         curl_easy_setopt(curl, CURLOPT_MIMEPOST, message.get());
         curl_easy_setopt(curl, CURLOPT_MAXAGE_CONN, longestIdleSeconds);
@@ -229,9 +239,34 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpConfirmationSeconds);
         curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, smtpConfirmationSeconds);
     });
-    if (!isSent && m_private->error.isEmpty())
+    if (isSent)
+        m_private->error = m_private->takeReplies(missing);
+    else if (m_private->error.isEmpty())
         m_private->error = m_private->session.lastError();
-    return isSent;
+    if (!missing.isEmpty() && !m_private->reached.isEmpty())
+        m_private->error += u"; all have got the mail but %1"_s.arg(missing.join(u", "_s));
+    return missing.isEmpty();
+}
+
+// The server has answered to each recipient before it asked for the mail. Leaves those in the list whom it has refused, and
+// returns what it said.
+QString FileMailerManager::Private::takeReplies(QStringList &missing)
+{
+    const QByteArrayList &replies = session.replies();
+    const auto request = std::ranges::find_if(replies, [](const QByteArray &reply) { return reply.startsWith("354"); });
+    qsizetype next = request - replies.begin() - missing.size();
+    QStringList reasons;
+    for (const QString &recipient : std::exchange(missing, {})) {
+        const QByteArray reply = replies.value(next++);
+        if (reply.startsWith('2')) {
+            reached << recipient;
+        } else {
+            missing << recipient;
+            reasons << QString::fromUtf8(reply);
+        }
+    }
+    reasons.removeDuplicates(); // As of a server that takes only a hundred recipients at once.
+    return reasons.join(u"; "_s);
 }
 
 Mime FileMailerManager::Private::compose(const FileMailerSendParams &mail)
@@ -327,6 +362,11 @@ bool FileMailerManager::isAborted() const
 bool FileMailerManager::hasTimedOut() const
 {
     return m_private->session.hasTimedOut();
+}
+
+QStringList FileMailerManager::reached() const
+{
+    return m_private->reached;
 }
 
 QString FileMailerManager::getLastError() const

@@ -36,6 +36,9 @@ struct FileMailerSendParams
 
     // Paths of pictures that the body refers to by their file names.
     QStringList embeddedImages;
+
+    // These addresses have got the mail at an earlier attempt.
+    QStringList reached;
 };
 
 // Sends mails over SMTP. Calls block and belong to one thread; abort comes from any. What fails answers false and
@@ -57,7 +60,12 @@ public:
                                      const QString &replyAddress, const QString &userName, bool authentication, int port,
                                      bool securePasswordVerification, bool secureConnection);
 
+    // True when all recipients have got the mail. When the server refuses some of them, the others get it all the same.
     [[nodiscard]] bool send(const FileMailerSendParams &);
+
+    // The addresses that have got the last mail, at this attempt or earlier.
+    QStringList reached() const;
+
     void disconnectFromHost();
 
     // Makes the running call fail within a second, and every later one at once.

@@ -276,6 +276,7 @@ CURLcode MailSession::run(const Request &request)
     if (!m_mechanism.isEmpty())
         curl_easy_setopt(m_curl, CURLOPT_LOGIN_OPTIONS, QByteArray("AUTH=" + m_mechanism).constData());
     m_reply.clear();
+    m_replies.clear();
     m_refusal.clear();
     curl_easy_setopt(m_curl, CURLOPT_HEADERFUNCTION, takeReply);
     curl_easy_setopt(m_curl, CURLOPT_HEADERDATA, this);
@@ -339,6 +340,8 @@ void MailSession::noteReply(const QByteArray &line)
     if (m_protocol == MailProtocol::Smtp && line.mid(sizeOfCode).startsWith('-'))
         return;
     const QByteArray reply = std::exchange(m_reply, {});
+    if (m_protocol == MailProtocol::Smtp)
+        m_replies << reply;
     if (isRefusalByMailServer(reply))
         m_refusal = reply;
 }

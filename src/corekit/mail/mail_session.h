@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QByteArrayList>
 #include <QString>
 
 #include <atomic>
@@ -48,6 +49,10 @@ public:
     void close();
 
     CURL *handle() const { return m_curl; }
+
+    // All that an SMTP server has replied in the last request.
+    const QByteArrayList &replies() const { return m_replies; }
+
     QString lastError() const { return m_error; }
     bool hasTimedOut() const { return m_result == CURLE_OPERATION_TIMEDOUT; }
     void abort() { m_aborted = true; }
@@ -85,6 +90,8 @@ private:
 
     // What has come so far of a reply.
     QByteArray m_reply;
+
+    QByteArrayList m_replies;
 
     // The last refusal in the last request.
     QByteArray m_refusal;

@@ -254,7 +254,7 @@ bool AlertManager::isGivenUp(const Alert &alert)
     return true;
 }
 
-// Each address gets a mail of its own, since a server that refuses one address would take a common mail for none of them.
+// Each address gets a mail of its own, with the alerts that it lacks.
 QString AlertManager::send(const AlertSettings &settings, QList<Alert> &alerts, std::stop_token stop) const
 {
     if (settings.smtpServer.isEmpty())

@@ -90,7 +90,7 @@ enum class Sending { Done, Failed, LacksSpace };
 
 // A failure is logged, unless the run was asked to stop or lacks space. To pack a folder takes long, so the server has to answer
 // first.
-Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, FileMailerSendParams &mail)
+Sending sendMail(const AlertSettings &account, SilentSites &silentSites, JobRun &run, FileMailerSendParams &mail)
 {
     FileMailerManager mailer;
     bool isConnected = false;
@@ -130,8 +130,11 @@ Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const J
     if (!mailer.isAborted())
         silentSites.noteSending(run.ticket(), account.smtpServer, account.smtpPort, sendingBegan,
                                 isSent || !mailer.hasTimedOut());
-    if (!isSent)
+    if (!isSent) {
+        if (mailer.reached().size() > mail.reached.size())
+            noteReached(run, mailer.reached());
         return fail(cannotSend, mailer.getLastError());
+    }
     mailer.disconnectFromHost();
     return Sending::Done;
 }
@@ -172,7 +175,8 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                               .to = recipientsOf(run, *to),
                               .replyTo = ownReplyAddress(run),
                               .cc = cc->trimmed(),
-                              .bcc = bcc->trimmed()};
+                              .bcc = bcc->trimmed(),
+                              .reached = reachedEarlier(run)};
     if (const auto held = holdWithoutAnswer(run, lostAnswers))
         return *held;
     if (parseMailAddresses(mail.to).isEmpty()) {

@@ -24,24 +24,31 @@ namespace {
 // In the stored ticket, the action of the element that has sent the job. The next action knows nothing of it, so a job that comes
 // round is sent again.
 const QString sentProperty = u"Sent"_s;
+const QString reachedProperty = u"Reached"_s;
 
-void noteSending(JobRun &run, const SentTo &sent)
+void writeNote(JobRun &run, const QString &property, const QStringList &lines)
 {
-    const QStringList note{QString::fromLatin1(sendingIdOf(run)),
-                           sent.kind,
-                           sent.server,
-                           sent.user,
-                           sent.target,
-                           QString::number(sent.port),
-                           sent.started.toString(Qt::ISODateWithMs),
-                           sent.finished.toString(Qt::ISODateWithMs)};
     JobStep step = run.step();
     IJT &ticket = step.keepJob();
     IJTAction action = ticket.getActiveAction();
-    action.setProperty(sentProperty, note.join(u'\n'));
+    action.setProperty(property, QString::fromLatin1(sendingIdOf(run)) + u'\n' + lines.join(u'\n'));
     ticket.setActiveAction(action);
     if (!step.commit(run.log()))
-        log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "noteSending");
+        log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "writeNote");
+}
+
+// A job that its user retries or moves back has another id.
+QStringList readNote(const JobRun &run, const QString &property)
+{
+    const QStringList lines = run.presentTicket().getActiveAction().getProperty(property).split(u'\n');
+    return lines.first().toLatin1() == sendingIdOf(run) ? lines.sliced(1) : QStringList();
+}
+
+void noteSending(JobRun &run, const SentTo &sent)
+{
+    writeNote(run, sentProperty,
+              {sent.kind, sent.server, sent.user, sent.target, QString::number(sent.port),
+               sent.started.toString(Qt::ISODateWithMs), sent.finished.toString(Qt::ISODateWithMs)});
 }
 
 CustomPartData resultOf(const JobRun &run, ResultLevel level)
@@ -124,19 +131,28 @@ QByteArray sendingIdOf(const JobRun &run)
     return QCryptographicHash::hash(attempt.join(u'/').toUtf8(), QCryptographicHash::Sha1).toHex();
 }
 
-// A job that its user retries or moves back has another id.
 std::optional<SentTo> earlierSending(const JobRun &run)
 {
-    const QStringList note = run.presentTicket().getActiveAction().getProperty(sentProperty).split(u'\n');
-    if (note.first().toLatin1() != sendingIdOf(run))
+    const QStringList note = readNote(run, sentProperty);
+    if (note.isEmpty())
         return std::nullopt;
-    return SentTo{.kind = note.value(1),
-                  .server = note.value(2),
-                  .user = note.value(3),
-                  .target = note.value(4),
-                  .port = note.value(5).toUInt(),
-                  .started = QDateTime::fromString(note.value(6), Qt::ISODateWithMs),
-                  .finished = QDateTime::fromString(note.value(7), Qt::ISODateWithMs)};
+    return SentTo{.kind = note.value(0),
+                  .server = note.value(1),
+                  .user = note.value(2),
+                  .target = note.value(3),
+                  .port = note.value(4).toUInt(),
+                  .started = QDateTime::fromString(note.value(5), Qt::ISODateWithMs),
+                  .finished = QDateTime::fromString(note.value(6), Qt::ISODateWithMs)};
+}
+
+void noteReached(JobRun &run, const QStringList &addresses)
+{
+    writeNote(run, reachedProperty, addresses);
+}
+
+QStringList reachedEarlier(const JobRun &run)
+{
+    return readNote(run, reachedProperty);
 }
 
 bool leavesWhenItFails(const JobRun &run)

@@ -35,6 +35,10 @@ QByteArray sendingIdOf(const ZECore::JobRun &);
 // Set for a job that has been sent, but could not go on then. It must not be sent again.
 std::optional<SentTo> earlierSending(const ZECore::JobRun &);
 
+// Keeps the addresses that have got a job which others still wait for, so that the next try is not for them.
+void noteReached(ZECore::JobRun &, const QStringList &addresses);
+QStringList reachedEarlier(const ZECore::JobRun &);
+
 // True when a connection takes the job if it can't be sent. Otherwise it stays, and is sent again later.
 bool leavesWhenItFails(const ZECore::JobRun &);
 

@@ -101,9 +101,12 @@ class Session(socketserver.StreamRequestHandler):
                 envelope = []
                 self.reply("250 taken")
             elif command in (b"MAIL", b"RCPT"):
-                envelope.append(line)
                 size = int((line + b" SIZE=0").split(b" SIZE=")[1])
-                self.reply("550 nobody" if b"nobody" in line else "552 too large" if size > LARGEST_MAIL else "250 fine")
+                if b"nobody" in line or size > LARGEST_MAIL:
+                    self.reply("550 nobody" if b"nobody" in line else "552 too large")
+                    continue
+                envelope.append(line)
+                self.reply("250 fine")
             elif command == b"QUIT":
                 return self.rfile.read() if "rude" in sys.argv else self.reply("221 bye")
             else:

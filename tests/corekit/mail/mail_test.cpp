@@ -80,9 +80,13 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     mail.to = "nobody@x.example";
     EXPECT_FALSE(mailer.send(mail));
     EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError();
-    mail.to = "unwanted@x.example";
+    mail.to = "unwanted@x.example, nobody@x.example";
     EXPECT_FALSE(mailer.send(mail));
     EXPECT_EQ(mailer.getLastError(), "The server has refused the request (552-mailbox full see x.example)");
+    EXPECT_TRUE(mailer.reached().isEmpty());
+    mail.reached = QStringList{"Unwanted@x.example", "nobody@x.example", "hidden@x.example", "j@x.example"};
+    EXPECT_TRUE(mailer.send(mail)) << "nobody on the list lacks it any more";
+    mail.reached.clear();
     mail.to = "b@x.example";
     writeFile(dir.filePath("film.mov"));
     ASSERT_TRUE(QFile::resize(dir.filePath("film.mov"), 1LL << 40));

@@ -452,6 +452,27 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     EXPECT_TRUE(m_server.stop());
 }
 
+TEST_F(Sending, ARefusedRecipientKeepsTheMailFromNobodyElse)
+{
+    const auto sendTo = [this](const char *addresses) {
+        m_ids.clear();
+        addFlow("Proofs", "MailSend", {{"ToAddresses", addresses}}, Behind::FoldersForSuccess);
+        start();
+    };
+    writeFile(in("Proofs") + "/a.pdf");
+    sendTo("a@x.example, nobody@x.example, b@x.example");
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("550 nobody; all have got the mail but nobody@x.example"); }));
+    m_server.kill();
+    sendTo("A@x.example, corrected@x.example, b@x.example");
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Proofs") + "/Sent/a.pdf"); }));
+    QStringList recipients;
+    for (const QString &mail : mails()) {
+        const QString text = QString::fromUtf8(contentOf(m_mails.path() + '/' + mail));
+        recipients << text.split(u'\n').filter("RCPT TO:").join(u' ');
+    }
+    EXPECT_EQ(recipients, QStringList({"RCPT TO:<a@x.example> RCPT TO:<b@x.example>", "RCPT TO:<corrected@x.example>"}));
+}
+
 TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime)
 {
     QTcpServer silent;
