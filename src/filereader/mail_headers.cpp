@@ -166,7 +166,7 @@ QString valueInPieces(const Parameters &parameters, const QByteArray &name)
     if (endOfLanguage < 0)
         return Helmfern::Encode::decodeName(bytes);
     const QByteArray value = bytes.mid(endOfLanguage + 1);
-    const QString text = Helmfern::Encode::decodeWith(bytes.first(endOfCharset), value);
+    const QString text = Helmfern::Encode::decodeAsNamed(bytes.first(endOfCharset), value);
     return text.isEmpty() ? Helmfern::Encode::decodeName(value) : text;
 }
 

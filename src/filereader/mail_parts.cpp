@@ -161,7 +161,7 @@ private:
     {
         const QByteArray charset = typeParameter(part, "charset");
         const bool tellsNothing = charset.isEmpty() || charset.contains("ascii");
-        const QString text = tellsNothing ? QString() : Helmfern::Encode::decodeWith(charset, data);
+        const QString text = tellsNothing ? QString() : Helmfern::Encode::decodeAsNamed(charset, data);
         return text.isEmpty() ? decodeUnmarked(data) : text;
     }
 

@@ -148,6 +148,15 @@ QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
     return decoder.decode(changesSets ? withoutEmptyPieces(bytes) : bytes);
 }
 
+QString Encode::decodeAsNamed(const QByteArray &codec, const QByteArray &bytes)
+{
+    const QString text = decodeWith(codec, bytes);
+    const bool isCalledUtf8 = QStringConverter::encodingForName(codec) == QStringConverter::Utf8;
+    const auto isProof = [](QChar letter) { return letter > u'~' && letter != QChar::ReplacementCharacter; };
+    const bool isWrong = isCalledUtf8 && text.contains(QChar::ReplacementCharacter) && std::ranges::none_of(text, isProof);
+    return isWrong ? QString() : text;
+}
+
 QString Encode::decodeUtf16(const QByteArray &bytes)
 {
     return decodeWith("UTF-16", bytes);

@@ -31,6 +31,10 @@ struct Encode
     // Empty when there is no such codec.
     static QString decodeWith(const QByteArray &codec, const QByteArray &bytes);
 
+    // Like decodeWith, for a text whose writer has named the codec. Some programs write "UTF-8" there whatever it is: the result
+    // is empty when no letter bears that out.
+    static QString decodeAsNamed(const QByteArray &codec, const QByteArray &bytes);
+
     static QString decodeUtf16(const QByteArray &bytes);
     static QString decodeUtf8(const QByteArray &bytes);
     static QString decodeAppleRoman(const QByteArray &bytes);

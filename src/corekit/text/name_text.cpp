@@ -4,7 +4,6 @@
 #include "corekit/text/xml_characters.h"
 
 #include <QRegularExpression>
-#include <QStringConverter>
 
 using namespace Qt::StringLiterals;
 
@@ -120,8 +119,9 @@ struct EncodedBytes
     QString take()
     {
         const QByteArray data = std::exchange(bytes, {});
-        const bool isPlain = charset.toLower().contains("ascii") || !QStringDecoder(charset.constData()).isValid();
-        return isPlain ? Helmfern::Encode::decodeName(data) : Helmfern::Encode::decodeWith(charset, data);
+        const bool tellsNothing = charset.toLower().contains("ascii");
+        const QString text = tellsNothing ? QString() : Helmfern::Encode::decodeAsNamed(charset, data);
+        return text.isEmpty() ? Helmfern::Encode::decodeName(data) : text;
     }
 };
 

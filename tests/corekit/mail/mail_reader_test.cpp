@@ -133,6 +133,7 @@ INSTANTIATE_TEST_SUITE_P(
         MailRow{"LinesOfTheirOwn", html("<pre>500 <b>Flyer\nA4</b></pre>matt\nfolded"), "500 Flyer\nA4\nmatt folded", {}},
         MailRow{"WindowsCalledGb2312", part("text/plain; charset=GB2312", "\xE9\x46"), u"镕"_qs, {}},
         MailRow{"WindowsCalledLatin1", part("text/plain; charset=iso-8859-1", "5 \x80"), u"5 €"_qs, {}},
+        MailRow{"WindowsCalledUtf8", part("text/plain; charset=utf-8", "5 \x80"), u"5 €"_qs, {}},
         MailRow{"AnswerToManyAnswers", html(QByteArray("<div>").repeated(300) + order), order, {}},
         MailRow{"LineEndsOfMails", html("<pre>500\r\nFlyer</pre>"), "500\nFlyer", {}},
         MailRow{"ScannerAddsALine", together("mixed", {html(order), plain("No virus found")}), order + "\nNo virus found", {}},
@@ -187,6 +188,8 @@ TEST_F(MailReader, FilesKeepTheirNames)
         {"filename=\"Gr\xF6\xDF"
          "e.pdf\"",
          u"Größe.pdf"_qs},
+        {"filename=\"=?utf-8?Q?M=FCnchen=2Epdf?=\"", u"München.pdf"_qs},
+        {"filename*=utf-8''K%F6ln.pdf", u"Köln.pdf"_qs},
         {"filename=a b.pdf; size=7", "a b.pdf"},
         {R"(filename="C:\Users\Bea\order.pdf")", "order.pdf"},
         {"filename=\"../../evil.pdf\"", "../../evil.pdf"},
