@@ -67,16 +67,23 @@ QDateTime anyTime(const QString &text)
     return time.isValid() ? time : fromStampTime(text);
 }
 
-// The first record only tells from when to ask next. After a full answer, or when something was logged meanwhile, that is the
-// time of its last record in both forms: the client would never get the rest, or get some records twice.
+QList<LogRecord> recordsAfter(const QDateTime &time, int limit)
+{
+    return LogManager::instance().getLogRecords(time, RecInfo | RecWarning | RecError, limit);
+}
+
+// The first record only tells from when to ask next. Mostly that is the present. After a full answer, or when something was
+// logged meanwhile or before the clock went back, it is the time of the last record that the client has got: it would never get
+// the rest, or get some records twice.
 int readLogSince(const RemoteCall &call, const std::string &lastTime, LogForm form, std::vector<LoggedRecord> &list)
 {
     const Lease turn = waitForTurn(call);
     const QDateTime since = anyTime(fromWire(lastTime));
     QDateTime next = QDateTime::currentDateTime();
-    QList<LogRecord> records = LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
-    const QDateTime last = records.isEmpty() ? QDateTime() : fromStampTime(records.last().itemtime);
-    if (!records.isEmpty() && (form == LogForm::Xml || records.size() >= logRecordsPerAnswer || last > next))
+    QList<LogRecord> records = recordsAfter(since, logRecordsPerAnswer);
+    const QDateTime last = records.isEmpty() ? since : fromStampTime(records.last().itemtime);
+    const bool isLastWanted = !records.isEmpty() && (form == LogForm::Xml || records.size() >= logRecordsPerAnswer);
+    if (last.isValid() && (isLastWanted || !recordsAfter(next, 1).isEmpty()))
         next = last;
     list.emplace_back().timeStamp = toWire(form == LogForm::Xml ? stampTime(next) : ticketTime(next));
     LogAccess access = accessOf(call);

@@ -9,7 +9,7 @@ import time
 import unicodedata
 import unittest
 from concurrent.futures import ProcessPoolExecutor, ThreadPoolExecutor
-from datetime import datetime
+from datetime import datetime, timedelta
 from pathlib import Path
 
 from remote_client import *
@@ -292,6 +292,19 @@ class DetailsOfJobs(Scenario):
             self.assertNotIn("No mail server specified", answer)  # an element that fetches mails may name their senders
             self.assertNotIn("travel unencrypted", answer)  # what the server itself tells may name anybody's jobs
         self.assertFalse(carl.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findall("recList"))
+
+        with sqlite3.connect(DATA / "logs/logmessages.db") as messages:  # logged before the clock went back
+            messages.execute("INSERT INTO logmessages(itemtime, type, file, ticket) VALUES(?, 'info', 'early.pdf', ?)",
+                             [(datetime.now() + timedelta(hours=1)).isoformat(timespec="milliseconds") + "Z", job_id])
+        for operation in ("GetLogData", "GetLogData07"):
+            since = ""
+            files = []
+            for _ in range(4):
+                answer = anna.call(operation, lastTime=since)
+                since = answer[0].findtext("timeStamp")
+                files += [record.findtext("jobName") for record in answer]
+            self.assertEqual(files.count("early.pdf"), 1, operation)
+
         with sqlite3.connect(DATA / "settings/users.db") as users:
             users.execute("UPDATE users SET role = 2 WHERE name = 'carl'")  # an administrator
         self.assertIn("travel unencrypted", "".join(carl.call("GetLogData", lastTime="").itertext()))
