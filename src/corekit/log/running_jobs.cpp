@@ -55,6 +55,7 @@ void RunningJobs::clear()
 QString RunningJobs::toXml() const
 {
     XmlNode info{u"ProgressInfo"_s};
+    const qint64 now = QDateTime::currentMSecsSinceEpoch();
     const std::lock_guard lock(m_mutex);
     for (const Job &job : m_jobs) {
         LogRecord record;
@@ -67,6 +68,7 @@ QString RunningJobs::toXml() const
             .setAttribute(u"FolderName"_s, record.folder)
             .setAttribute(u"FileName"_s, record.file)
             .setAttribute(u"TimeStamp"_s, record.itemtime)
+            .setAttribute(u"SecondsElapsed"_s, QString::number(std::max<qint64>(0, now - job.started) / 1000))
             .setAttribute(u"ProgressValue"_s, QString::number(job.percent));
     }
     return QString::fromUtf8(info.toXml());

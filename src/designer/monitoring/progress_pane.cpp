@@ -1,6 +1,5 @@
 #include "designer/monitoring/progress_pane.h"
 
-#include "corekit/base/time_text.h"
 #include "corekit/files/job_name.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
@@ -13,7 +12,6 @@
 #include "env/xml_key.h"
 
 #include <QContextMenuEvent>
-#include <QDateTime>
 #include <QHeaderView>
 #include <QPainter>
 #include <QScrollBar>
@@ -52,10 +50,9 @@ public:
     }
 };
 
-QString elapsedSince(const QString &timeStamp)
+QString textOfTime(std::chrono::seconds time)
 {
-    const qint64 seconds = std::max<qint64>(0, ZECore::fromStampTime(timeStamp).secsTo(QDateTime::currentDateTime()));
-    const std::chrono::hh_mm_ss elapsed{std::chrono::seconds(seconds)};
+    const std::chrono::hh_mm_ss elapsed(time);
     return QString::asprintf("%02d:%02d:%02d", int(elapsed.hours().count()), int(elapsed.minutes().count()),
                              int(elapsed.seconds().count()));
 }
@@ -114,12 +111,14 @@ void ProgressPane::showJobs(const QString &progressXml)
     for (const ZECore::XmlNode &item : document->children) {
         const QString file = item.attribute(XMLKey::FILENAME);
         const QString ticket = item.attribute(XMLKey::TICKET) + item.attribute(XMLKey::MODULE);
+        // The time at which the job began is that of the server's time zone, which need not be the user's.
+        const std::chrono::seconds elapsed(item.attribute(u"SecondsElapsed"_s).toLongLong());
         const int percent = item.attribute(XMLKey::PROGRESSVALUE, u"-1"_s).toInt();
-        auto *row = new GuiLib::SortedRow(m_jobs, {item.attribute(XMLKey::FLOWNAME), item.attribute(XMLKey::ELEMENTNAME),
-                                                   texts.getModuleText(item.attribute(XMLKey::MODULE)),
-                                                   ZECore::JobName::getPrefix(file), ZECore::JobName::fileNameWithoutPrefix(file),
-                                                   elapsedSince(item.attribute(XMLKey::TIMESTAMP)), item.text,
-                                                   percent < 0 ? QString() : QString::number(percent) + u'%'});
+        auto *row =
+            new GuiLib::SortedRow(m_jobs, {item.attribute(XMLKey::FLOWNAME), item.attribute(XMLKey::ELEMENTNAME),
+                                           texts.getModuleText(item.attribute(XMLKey::MODULE)), ZECore::JobName::getPrefix(file),
+                                           ZECore::JobName::fileNameWithoutPrefix(file), textOfTime(elapsed), item.text,
+                                           percent < 0 ? QString() : QString::number(percent) + u'%'});
         row->setData(0, Qt::UserRole, ticket);
         row->setData(progressColumn, Qt::UserRole, percent);
         if (ticket == selected)

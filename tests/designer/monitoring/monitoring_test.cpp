@@ -1,6 +1,6 @@
 // Problems, files and users, as people look at them.
-#include "corekit/base/time_text.h"
 #include "corekit/log/log_database.h"
+#include "corekit/log/running_jobs.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/fake_desktop.h"
 #include "designer/monitoring/dashboard_pane.h"
@@ -247,19 +247,20 @@ TEST(Dashboard, SortsGroupsAndLeavesQueuedJobsAlone)
     EXPECT_FALSE(GuiLib::DashboardPane(server.connection).topLevelItem(1)->isExpanded());
 }
 
-TEST(Progress, CountsTheTimeFromALocalStamp)
+TEST(Progress, CountsTheTimeWhateverTheServersTimeZone)
 {
-    for (const char *place : distantZones) {
-        const InTimeZone zone(place);
-        Server server;
-        server.standIn.setAnswer(u"GetProgressInfo"_s, u"<ProgressInfo><ProgressItem TimeStamp='%1'/></ProgressInfo>"_s.arg(
-                                                           ZECore::stampTime(QDateTime::currentDateTime().addSecs(-3600))));
-        ProgressPane pane(server.connection);
-        pane.show();
-        const auto *jobs = pane.findChild<QTreeWidget *>();
-        ASSERT_TRUE(waitFor([&] { return jobs->topLevelItemCount() == 1; }));
-        EXPECT_EQ(jobs->topLevelItem(0)->text(5).left(4), "01:0") << place;
+    ZECore::RunningJobs running;
+    running.note({.type = ZECore::LogType::Started}, QDateTime::currentDateTime().addSecs(-3600).toMSecsSinceEpoch());
+    Server server;
+    {
+        const InTimeZone zone("America/New_York");
+        server.standIn.setAnswer(u"GetProgressInfo"_s, running.toXml());
     }
+    ProgressPane pane(server.connection);
+    pane.show();
+    const auto *jobs = pane.findChild<QTreeWidget *>();
+    ASSERT_TRUE(waitFor([&] { return jobs->topLevelItemCount() == 1; }));
+    EXPECT_EQ(jobs->topLevelItem(0)->text(5).left(4), "01:0");
 }
 
 TEST(Files, JobsAppearInTheFoldersOfTheElements)

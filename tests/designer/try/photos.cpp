@@ -186,9 +186,8 @@ void writeLog(LogFile &log)
 
 void tellOfWork(StandIn &server)
 {
-    const QString now = ZECore::stampTime(QDateTime::currentDateTime().addSecs(-83));
-    const QString job = u"<Job FlowName='Proofing' ElementName='%1' Module='%2' FileName='%3' TimeStamp='"_s + now +
-                        u"' Ticket='%3' ProgressValue='%4'>%5</Job>"_s;
+    const QString job = u"<Job FlowName='Proofing' ElementName='%1' Module='%2' FileName='%3' SecondsElapsed='83' "
+                        "Ticket='%3' ProgressValue='%4'>%5</Job>"_s;
     server.setAnswer(u"GetProgressInfo"_s,
                      u"<ProgressInfo>"_s +
                          job.arg(u"Uncompress"_s, u"Uncompress"_s, jobName(2), u"-1"_s, u"Performing uncompress..."_s) +
