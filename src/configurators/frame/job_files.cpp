@@ -76,7 +76,7 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
     if (!isCopied && platform::meansNoSpace(work.error()))
         waitForDiskSpace(run);
     // Another machine may also have just replaced the file on its share.
-    if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE))
+    if (!isCopied && (work.hasTargetOrShareFailed() || work.error() == ESTALE))
         throw JobStopped{logAndHold(run, u"The job waits for its disk or share: %1"_s, work.problem())};
     return isCopied;
 }

@@ -183,7 +183,7 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     return false;
 }
 
-bool TreeCopy::hasLineBroken() const
+bool TreeCopy::hasTargetOrShareFailed() const
 {
     const auto isLocal = [](const QByteArray &path) { return KnownMounts::mountOf(QFile::decodeName(path)).isLocal; };
     const bool isAtTarget = platform::isWithin(QFile::decodeName(m_failedPath), QFile::decodeName(m_target));

@@ -38,7 +38,7 @@ public:
 
     // True when the copy failed because the line to a share broke, or because the disk for the copy has errors. Either may be
     // well again by now. A local file that can't be read most often stays so.
-    bool hasLineBroken() const;
+    bool hasTargetOrShareFailed() const;
 
 private:
     // A name in an open folder. The path is for messages.

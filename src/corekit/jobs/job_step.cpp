@@ -476,7 +476,7 @@ bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &
     if (copy.error() == ESTALE)
         return refuse(Failure::SourceChanged);
     const QString original = QFile::decodeName(source);
-    if (copy.hasLineBroken() || FileHandler::isAway(staged) || FileHandler::isAway(original))
+    if (copy.hasTargetOrShareFailed() || FileHandler::isAway(staged) || FileHandler::isAway(original))
         return refuse(Failure::FolderUnreachable);
     if (differ(before, Extent::of(item.sourceOnDisk)))
         return refuse(Failure::SourceChanged);

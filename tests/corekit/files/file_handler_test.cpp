@@ -693,7 +693,7 @@ TEST(TreeCopy, ItIsKnownWhichDiskHasErrors)
             TreeCopy copy;
             EXPECT_FALSE(copy.copy(dir.filePath("job"), dir.filePath("copy")));
             EXPECT_TRUE(copy.problem().contains(dir.filePath(file))) << copy.problem();
-            EXPECT_EQ(copy.hasLineBroken(), call == SYS_write);
+            EXPECT_EQ(copy.hasTargetOrShareFailed(), call == SYS_write);
         }).join();
     }
 }
