@@ -32,9 +32,13 @@ JobClaim::~JobClaim()
 
 bool JobClaim::save(const IJT &ticket)
 {
-    if (!*this || !TicketStore::instance().write(ticket, TicketStore::Flush::Yes))
+    IJT saved = ticket;
+    // That of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
+    if (ticket.hasLeftFlow())
+        saved.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
+    if (!*this || !TicketStore::instance().write(saved, TicketStore::Flush::Yes))
         return false;
-    m_ticket = ticket;
+    m_ticket = saved;
     return true;
 }
 

@@ -195,6 +195,7 @@ void IJT::setActiveFileName(const QString &path)
     m_data->activeFileName = path;
     m_data->activeFileNameTime = ticketTime();
     m_data->homeFolder.clear();
+    m_data->resultCount = 0;
 }
 
 IJTAction IJT::getActiveAction() const
@@ -382,6 +383,16 @@ void IJT::setPriority(double priority)
 void IJT::setArrivalStamp(quint64 stamp)
 {
     m_data->arrivalStamp = stamp;
+}
+
+int IJT::getResultCount() const
+{
+    return m_data->resultCount;
+}
+
+void IJT::setResultCount(int count)
+{
+    m_data->resultCount = count;
 }
 
 std::optional<IJFSubmitInfo> IJT::getSubmitInfo() const

@@ -235,6 +235,10 @@ public:
     quint64 getArrivalStamp() const;
     void setArrivalStamp(quint64 stamp);
 
+    // How many results an application has written for the job since it lies where it is.
+    int getResultCount() const;
+    void setResultCount(int count);
+
     // Who submitted the job, when and where. Empty when that is not known.
     std::optional<IJFSubmitInfo> getSubmitInfo() const;
     void setSubmitInfo(const IJFSubmitInfo &);

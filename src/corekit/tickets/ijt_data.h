@@ -34,6 +34,7 @@ struct IJTData : QSharedData
     IJTState state = IJTState::New;
     int priority = 0;
     quint64 arrivalStamp = 0;
+    int resultCount = 0;
     bool failedOnce = false;
     bool leftFlow = false;
     bool needsFlush = false;

@@ -427,6 +427,7 @@ std::optional<IJT> IJT::fromXml(const QByteArray &text)
     }
     data.priority = node->attribute(u"Priority"_s).toInt();
     data.arrivalStamp = node->attribute(u"ArrivalStamp"_s).toULongLong();
+    data.resultCount = node->attribute(u"ResultCount"_s).toInt();
     for (const XmlNode &child : node->children)
         readTicketChild(data, child);
     // Tickets of earlier versions don't name their zone.
@@ -440,6 +441,8 @@ QByteArray IJT::toXml() const
     TicketWriter xml;
     xml.open("IJT").attributes(data, ticketTexts).attribute("TimeZone", QString::fromLatin1(ourZone()));
     xml.number("IJTState", int(data.state)).number("Priority", data.priority).number("ArrivalStamp", data.arrivalStamp);
+    if (data.resultCount > 0)
+        xml.number("ResultCount", data.resultCount);
     for (const auto &flag : ticketFlags) {
         if (data.*flag.value)
             xml.attribute(flag.name, u"Yes"_s);

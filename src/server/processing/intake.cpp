@@ -141,6 +141,16 @@ std::optional<IJT> beginAnew(const IJT &job, const QString &path, const SubmitHi
     return step.commit(Logging::instance()) ? std::optional(step.tickets().first()) : std::nullopt;
 }
 
+// The job ends when its own file has gone with the result. People may also have put a copy into the application's folder.
+void noteResult(JobClaim &original, const QStringList &removed, int results)
+{
+    IJT job = original.ticket();
+    const bool isOver = removed.contains(job.getActiveFileName());
+    job.setResultCount(removed.isEmpty() ? results : 0);
+    if (!job.isNull() && !(isOver ? JobStep(original).commit(Logging::instance()) : original.save(job)))
+        log_assert("Job ticket can't be saved: "_L1 + job.getJobId(), intakeSource);
+}
+
 } // namespace
 
 bool RecentTexts::repeats(const QString &text)
@@ -305,30 +315,44 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     return {};
 }
 
-// What an application has written under a job's prefix is a new job made from that job's ticket.
+// What an application has written under a job's prefix is a new job made from that job's ticket. With the last result its
+// original goes in the same step: otherwise it would stay after a kill, and the application might work on it once more.
 WatchFolderObserver::Obstacle WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const Flow &flow,
                                                                            const QString &path)
 {
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
-    const auto origin = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
+    const QString originalId = JobName::getPrefix(fileNameOf(path));
+    const auto [originals, lastResult] = folder.originalsOf(originalId);
+    JobClaim original = originals.isEmpty() ? JobClaim() : FileManager::instance().claim(originalId);
+    if (!originals.isEmpty() && !original)
+        return u"nobody else works on its original"_s;
     JobStep step(flow.getId(), flow.getFlowName());
-    if (origin)
+    if (const auto origin = FileManager::instance().getFileIJTByPrefix(originalId))
         step.setTicket(*origin);
     IJT &ticket = step.putNewJob(path, folderOf(path), fileNameOf(path));
     ticket.setState(IJTState::New);
     ticket.addOccurrence(detected(flow, element));
+    const int results = original.ticket().getResultCount() + 1;
+    const QStringList removed = results >= lastResult ? originals : QStringList();
+    for (const QString &file : removed)
+        step.removeWithStep(file);
+    // A step that only gives a file its prefix does not flush it, but now the original goes. Some applications let nobody read
+    // their results: those can't be flushed.
+    if (!removed.isEmpty())
+        (void)FileHandler::flush(path);
     if (!step.commit(Logging::instance())) {
         if (QFileInfo::exists(path) && !m_reported.repeats(path))
             log_assert("Failed to rename added file: "_L1 + path, intakeSource);
         return u"it can get a prefix of its own"_s;
     }
+    if (!originals.isEmpty())
+        noteResult(original, removed, results);
     const IJT job = step.tickets().first();
     LogMessage record =
         recordFor(LogType::Info, "Added unique name prefix to file in generic application output folder, new name is '%1'", path,
                   flow, element);
     record.argument = fileNameOf(job.getActiveFileName());
     Logging::instance().log(record);
-    folder.notifyInputFolders(path);
     m_queue.addNext(job, element);
     return {};
 }

@@ -57,20 +57,16 @@ void GAInputFolder::killExternalApp()
                    LogWeight::Decisive);
 }
 
-void GAInputFolder::notifyOutput(const QString &jobId)
+GAInputFolder::Originals GAInputFolder::originalsOf(const QString &jobId) const
 {
+    Originals originals{.files = {}, .lastResult = m_afterOutputs};
     if (!m_cleanUp || m_afterOutputs <= 0 || jobId.isEmpty() || !FileHandler::isReachable(m_folder))
-        return;
-    QStringList names = namesIn(m_folder, Names::OfFilesAndFolders);
-    names.removeIf([&](const QString &name) { return JobName::getPrefix(name) != jobId; });
-    {
-        const std::lock_guard lock(m_mutex);
-        // Nothing would end the count of a job that has gone.
-        if (names.isEmpty() || ++m_outputsOfJob[jobId] < m_afterOutputs)
-            return;
+        return originals;
+    for (const QString &name : namesIn(m_folder, Names::OfFilesAndFolders)) {
+        if (JobName::getPrefix(name) == jobId)
+            originals.files << m_folder + u'/' + name;
     }
-    for (const QString &name : names)
-        (void)removeJob(m_folder + u'/' + name);
+    return originals;
 }
 
 // A job's age counts from when it was first seen. By the time of its file, a job would look too old while the clock of its share
@@ -106,10 +102,6 @@ void GAInputFolder::removeOldJobs()
 bool GAInputFolder::removeJob(const QString &path)
 {
     const QString jobId = JobName::getPrefix(QFileInfo(path).fileName());
-    {
-        const std::lock_guard lock(m_mutex);
-        m_outputsOfJob.remove(jobId);
-    }
     JobClaim claim = FileManager::instance().claim(jobId);
     // A job that is claimed is left for the next check.
     if (!claim && FileManager::instance().isClaimed(jobId))
@@ -126,10 +118,13 @@ GAOutputFolder::GAOutputFolder(const QString &path, ScanPeriod period, QSet<std:
 {
 }
 
-void GAOutputFolder::notifyInputFolders(const QString &oldPath)
+GAInputFolder::Originals GAOutputFolder::originalsOf(const QString &jobId) const
 {
-    for (const auto &input : m_inputs)
-        input->notifyOutput(JobName::getPrefix(QFileInfo(oldPath).fileName()));
+    for (const auto &input : m_inputs) {
+        if (GAInputFolder::Originals originals = input->originalsOf(jobId); !originals.files.isEmpty())
+            return originals;
+    }
+    return {};
 }
 
 } // namespace ZECore

@@ -11,8 +11,8 @@
 
 namespace ZECore {
 
-// The folder from which a generic application reads. A job in it is removed when the application has written enough results for
-// it, or after some time. Other items are left alone. Any thread.
+// The folder from which a generic application reads. A job in it goes with the last of the results that the application writes
+// for it, or after some time. Other items are left alone. Any thread.
 class GAInputFolder : public Runnable
 {
 public:
@@ -29,8 +29,15 @@ public:
     // Does nothing before the kill time.
     void killExternalApp();
 
-    // The application has written one more result for this job.
-    void notifyOutput(const QString &jobId);
+    // What goes with the last result of a job.
+    struct Originals
+    {
+        QStringList files;
+        int lastResult = 0;
+    };
+
+    // There are none when the folder is not cleaned up after results.
+    Originals originalsOf(const QString &jobId) const;
 
 private:
     void removeOldJobs();
@@ -46,7 +53,6 @@ private:
     std::mutex m_mutex;
     ProcessRef m_application;
     std::chrono::steady_clock::time_point m_killTime;
-    QHash<QString, int> m_outputsOfJob;
 
     // The jobs in the folder, by their names and change times. Only the timer's thread uses it.
     QHash<std::pair<QString, QDateTime>, std::chrono::steady_clock::time_point> m_seenSince;
@@ -60,8 +66,8 @@ class GAOutputFolder : public WatchFolder
 public:
     GAOutputFolder(const QString &path, ScanPeriod period, QSet<std::shared_ptr<GAInputFolder>>);
 
-    // Each looks whether it has the job.
-    void notifyInputFolders(const QString &oldPath);
+    // Those in the folder of the application that has the job.
+    GAInputFolder::Originals originalsOf(const QString &jobId) const;
 
 private:
     const QSet<std::shared_ptr<GAInputFolder>> m_inputs;

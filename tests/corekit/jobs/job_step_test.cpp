@@ -308,6 +308,24 @@ TEST_F(JobSteps, AJobThatEndsWithAnotherHasItsNameOnDiskBefore)
     EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
 }
 
+// Somebody may have put back what it had removed.
+TEST_F(JobSteps, AChangeToAFinishedTicketRepeatsNoStep)
+{
+    const QString jobId = enter("in/a.pdf", "a").getJobId();
+    writeFile(path("orders.csv"));
+    ASSERT_EQ(::link(QFile::encodeName(path("orders.csv")), QFile::encodeName(path("backup"))), 0);
+    JobClaim claim = FileManager::instance().claim(jobId);
+    JobStep last(claim);
+    last.removeWithStep(path("orders.csv"));
+    ASSERT_TRUE(last.commit(Logging::instance()));
+    claim.release();
+    claim = FileManager::instance().claim(jobId);
+    EXPECT_TRUE(claim.save(claim.ticket()));
+    ASSERT_TRUE(QFile::rename(path("backup"), path("orders.csv")));
+    restart();
+    EXPECT_TRUE(QFile::exists(path("orders.csv")));
+}
+
 // What a killed server leaves behind: a step may be decided and not carried out, half carried out, or done.
 TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
 {

@@ -40,7 +40,7 @@ TEST(Applications, OneThatRunsIsNotLaunchedOnceMore)
     }
 }
 
-TEST(Applications, EachIsToldOfTheResultsInAFolderThatTheyShare)
+TEST(Applications, TheJobsOfEachAreFoundForResultsInAFolderThatTheyShare)
 {
     const QTemporaryDir root;
     FlowMaker maker("1", "Flow");
@@ -65,7 +65,7 @@ TEST(Applications, EachIsToldOfTheResultsInAFolderThatTheyShare)
     ASSERT_TRUE(folder);
     EXPECT_EQ(folder->scan(), std::chrono::seconds(settings.values()->scanInputSeconds));
     for (const QString &job : jobs) {
-        folder->notifyInputFolders(job);
-        EXPECT_FALSE(QFile::exists(job));
+        const QString jobId = JobName::getPrefix(QFileInfo(job).fileName());
+        EXPECT_EQ(folder->originalsOf(jobId).files, QStringList(job));
     }
 }

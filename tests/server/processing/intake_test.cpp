@@ -1351,6 +1351,45 @@ TEST_F(Intake, AnApplicationsResultIsTakenAlsoWhenItsJobCameFromAnotherFlow)
     EXPECT_EQ(contentOf(firstFileIn("done")), "result");
 }
 
+// The server may be started anew between them, and somebody may have moved the job there.
+TEST_F(Intake, AJobLeavesItsApplicationWithTheLastResult)
+{
+    m_maker.connect(m_in, m_out);
+    activate(m_maker);
+    ASSERT_TRUE(QDir().mkpath(path("hot")));
+    for (const QString folder : {"hot", "out"}) {
+        const IJT job = enter(folder);
+        const QString file = path("hot/" + fileNameOf(job.getActiveFileName()));
+        QFile::rename(job.getActiveFileName(), file);
+        for (int missing = 2; missing >= 0; --missing) {
+            EXPECT_EQ(QFile::exists(file), missing > 0);
+            ASSERT_TRUE(FileManager::instance().open(path("tickets")));
+            GAOutputFolder results(path("in"), 10, {std::make_shared<GAInputFolder>(path("hot"), true, 2, 0min, nullptr)});
+            watch(results, "1", m_in);
+            writeFile(path("in/" + fileNameOf(file)));
+            scan(results);
+            EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->hasLeftFlow(), folder == "hot" && missing < 2);
+            runArrivalsAndMoves();
+        }
+    }
+    EXPECT_EQ(filesIn("out").size(), 6);
+}
+
+// Somebody has put a copy of it into the application's folder.
+TEST_F(Intake, AJobThatLiesElsewhereStaysWhenItsCopyLeavesAnApplication)
+{
+    activate(m_maker);
+    const IJT job = enter("out");
+    const QString name = fileNameOf(job.getActiveFileName());
+    writeFile(path("hot/" + name));
+    writeFile(path("in/" + name));
+    GAOutputFolder results(path("in"), 10, {std::make_shared<GAInputFolder>(path("hot"), true, 1, 0min, nullptr)});
+    watch(results, "1", m_in);
+    scan(results);
+    EXPECT_EQ(filesIn("hot"), QStringList());
+    EXPECT_EQ(filesIn("out"), QStringList(name));
+}
+
 TEST_F(Intake, TheTicketOfAJobThatIsTakenAwayIsKeptFromThenOn)
 {
     const IJT job = enter("in");

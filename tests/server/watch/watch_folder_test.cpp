@@ -483,22 +483,15 @@ TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
     manager.stop();
 }
 
-TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
+TEST(GAInputFolder, FindsAJobAlsoBesideNamesThatAreNotUtf8)
 {
     const QTemporaryDir folder;
     const QString jobId = JobName::prefixFor(1);
     const QString job = folder.filePath(u'_' + jobId + "_a.pdf");
-    for (const char *name : {"/\xE4", "/\xF6", "/\xFC", "/\xDF"}) // The application may write names that are not UTF-8.
+    writeFile(job);
+    for (const char *name : {"/\xE4", "/\xF6", "/\xFC", "/\xDF"}) // The application may write them.
         std::ofstream(folder.path().toStdString() + name) << "x";
-    GAInputFolder input(folder.path(), true, 2, 0min, nullptr);
-    for (int run = 0; run < 2; ++run) {
-        writeFile(job);
-        input.notifyOutput(jobId);
-        EXPECT_TRUE(QFile::exists(job)) << run;
-        input.notifyOutput(jobId);
-        EXPECT_FALSE(QFile::exists(job)) << run;
-        input.notifyOutput(jobId); // One more than expected.
-    }
+    EXPECT_EQ(GAInputFolder(folder.path(), true, 1, 0min, nullptr).originalsOf(jobId).files, QStringList(job));
     EXPECT_TRUE(FileHandler::remove(folder.path())); // QTemporaryDir can't.
 }
 
