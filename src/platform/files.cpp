@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include "platform/folder_handle.h"
+#include "platform/mounts.h"
 
 #include <QFileInfo>
 #include <QHash>
@@ -161,17 +162,28 @@ qint64 modifiedOf(int folder, const char *name, int flags)
     return status.stx_mtime.tv_sec;
 }
 
+bool isReadOnly(int folder)
+{
+    struct statvfs disk;
+    return ::fstatvfs(folder, &disk) == 0 && (disk.f_flag & ST_RDONLY);
+}
+
+// To take away an attribute that nobody has given changes nothing, and no program that follows the folder hears of it.
+bool refusesChanges(int folder)
+{
+    return ::fremovexattr(folder, "user.nevaro.none") != 0 && errno == EROFS;
+}
+
+// When changes have not reached a disk with errors, ext4 tells only the first who asks, and all others that all is well. But it
+// takes nothing new from then on. Shares are not asked, since each question takes them time.
 bool flushFolderNow(const QString &folder)
 {
     const int file = ::open(QFile::encodeName(folder), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     // A drop box may be written but not opened, so there is no way to flush it.
     if (file < 0)
         return errno == EACCES;
-    const bool isFlushed = flushFile(file);
-    // When a change has not reached a disk with errors, ext4 tells only the first who asks, and the next that all is well. Once a
-    // file is to be made there, it refuses everybody, at least since Linux 6.12.
-    if (!isFlushed && errno == EIO && !leasesDependOnServer(file))
-        (void)lacksRightsIn(folder);
+    const bool tookChanges = mountOf(folder, MountsAsOf::Recent).isLocal && !isReadOnly(file);
+    const bool isFlushed = flushFile(file) && !(tookChanges && refusesChanges(file));
     ::close(file);
     return isFlushed;
 }

@@ -85,11 +85,7 @@ bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogIn
             return false;
     }
     // A job that a power cut brings back would be processed twice; other files would only lie about.
-    if (JobName::getPrefix(fileNameOf(path)).isEmpty())
-        return true;
-    // A disk with errors may have lost an earlier removal. ext4 says so only once, but takes nothing new until it is repaired.
-    const bool mayComeBack = presence == Presence::Gone && platform::isDiskFull(folderOf(path));
-    return !mayComeBack && platform::flushFolder(folderOf(path));
+    return JobName::getPrefix(fileNameOf(path)).isEmpty() || platform::flushFolder(folderOf(path));
 }
 
 Leftovers &Leftovers::instance()

@@ -1337,13 +1337,18 @@ TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
 // It may be back once the disk is repaired, and would be processed twice.
 TEST_F(JobSteps, ARemovedJobIsNotForgottenWhileItsDiskHasErrors)
 {
-    const QString job = enter("in/a.pdf", "a").getActiveFileName();
-    ASSERT_TRUE(QFile::remove(job));
-    std::thread([&] {
-        refuseCalls({{SYS_fallocate, EROFS}});
-        EXPECT_FALSE(removeDrop(job, {}, Logging::instance()));
-    }).join();
-    EXPECT_TRUE(removeDrop(job, {}, Logging::instance()));
+    for (const bool isGoneBefore : {false, true}) {
+        const QString job = enter("in/a.pdf", "a").getActiveFileName();
+        ASSERT_TRUE(!isGoneBefore || QFile::remove(job));
+        std::thread([&] {
+            refuseCalls({{SYS_fremovexattr, EROFS}});
+            EXPECT_FALSE(removeDrop(job, {}, Logging::instance()));
+        }).join();
+        std::thread([&] {
+            refuseCalls({{SYS_fallocate, ENOSPC}});
+            EXPECT_TRUE(removeDrop(job, {}, Logging::instance())) << "the disk is merely full";
+        }).join();
+    }
 }
 
 // On some shares a file can't be removed while somebody has it open. What people do with its name meanwhile is theirs.
