@@ -188,7 +188,8 @@ bool FtpManager::login(const QString &user, const QString &password, std::option
         return m_connection->fail(u"The user name or the password holds a line break"_s);
     if (!hasHost())
         return false;
-    m_connection->options().user = user.isEmpty() ? QByteArray("anonymous") : user.toUtf8();
+    const QByteArray name = user.trimmed().toUtf8(); // It may have been pasted with a blank.
+    m_connection->options().user = name.isEmpty() ? QByteArray("anonymous") : name;
     m_connection->options().password = password.toUtf8();
     m_connection->options().loginLimit = limit.value_or(FtpConnection::usualLoginLimit);
     const bool isIn = m_connection->logIn();

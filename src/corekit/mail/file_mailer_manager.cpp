@@ -191,7 +191,7 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
                                       bool securePasswordVerification, bool secureConnection)
 {
     const QString reply = addressToReplyTo(replyAddress);
-    const QString ownAddress = user.contains(u'@') ? user : u"nevaro@"_s + QSysInfo::machineHostName();
+    const QString ownAddress = user.contains(u'@') ? user.trimmed() : u"nevaro@"_s + QSysInfo::machineHostName();
     m_private->sender = {userName, reply.isEmpty() ? ownAddress : reply};
     m_private->session.setServer(server, port, secureConnection);
     m_private->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);

@@ -178,7 +178,7 @@ void MailSession::setServer(const QString &server, int port, bool isSecure)
 
 void MailSession::setLogin(const QString &user, const QString &password, bool isPasswordSecured)
 {
-    m_user = withoutLineBreaks(user);
+    m_user = withoutLineBreaks(user.trimmed()); // It may have been pasted with a blank.
     m_password = withoutLineBreaks(password);
     m_isPasswordSecured = isPasswordSecured;
 }

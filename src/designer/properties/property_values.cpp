@@ -135,7 +135,7 @@ QString readableRemotePath(const QString &stored)
 
 QString storedRemotePath(const QString &typed)
 {
-    return QString::fromLatin1(typed.toUtf8());
+    return QString::fromLatin1(typed.trimmed().toUtf8());
 }
 
 #undef TEXT

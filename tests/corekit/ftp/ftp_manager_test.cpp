@@ -421,6 +421,7 @@ TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
     const TestServer server("ftp/ftp_server.py", {root.path()});
     FtpManager client;
     EXPECT_TRUE(client.connectToHost("127.0.0.1", server.port));
+    EXPECT_TRUE(client.login("anna ", "secret")) << "nobody sees the blank behind a name that was pasted";
     EXPECT_FALSE(client.login("anna", "hunter2"));
     EXPECT_EQ(client.getLastError().trimmed(), "The server refuses this user name or password (530 wrong login)");
     EXPECT_TRUE(client.hasAnswered());

@@ -236,7 +236,7 @@ TEST_P(MailboxTest, ALoginThatTheServerOnlySeemsToOfferIsNoObstacle)
     const QTemporaryDir box;
     const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path(), "hashed"});
     const auto mailbox = MailProtocolManager::create(GetParam());
-    MailboxLogin login{.server = serverAt(server), .login = "anna", .password = "secret"};
+    MailboxLogin login{.server = serverAt(server), .login = "anna ", .password = "secret"}; // pasted with a blank
     EXPECT_TRUE(mailbox->connectToHost(login, {})) << mailbox->getLastError();
     login.securePasswordVerification = true;
     EXPECT_FALSE(mailbox->connectToHost(login, {})) << "the password would be readable";

@@ -349,7 +349,7 @@ TEST(Properties, AFolderOnAnFtpServerIsStoredInItsBytes)
     auto *line = pane.cell<QLineEdit>(u"FTPDirectory"_s);
     ASSERT_TRUE(line);
     line->selectAll();
-    line->insert(u"/Auftr\u00e4ge\n"_s); // as it comes from a copied line
+    line->insert(u"/Auftr\u00e4ge \n"_s); // as it comes from a copied line
     QTest::keyClick(line, Qt::Key_Return);
     settle();
     EXPECT_EQ(pane.value(u"Send"_s, u"FTPDirectory"_s), u"/Auftr\u00c3\u00a4ge"_s);
