@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 
@@ -34,10 +35,16 @@ protected:
         ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
     }
 
-    void installExample(const QString &name, const QString &script)
+    // Does what users are told to do: copies the element's folder.
+    void installExample(const QString &name)
     {
-        const QString folder = QString(EXAMPLE_SCRIPTS) + '/' + name + '/';
-        install(name, contentOf(folder + "declaration.xml"), contentOf(folder + script), script.endsWith("js"));
+        const QString package = '/' + name + ".sscript";
+        const QString folder = server.dataFolder("third-party-plugins/" + name);
+        ASSERT_TRUE(QDir().mkpath(folder));
+        ASSERT_TRUE(
+            QFile::copy(QCoreApplication::applicationDirPath() + "/samples/elements/" + name + package, folder + package));
+        const QString declaration = contentOf(QString(EXAMPLE_SCRIPTS) + '/' + name + "/declaration.xml");
+        ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
     }
 
     // Installs a JavaScript element, and starts a flow from "in" through it to "out".
@@ -59,7 +66,7 @@ protected:
     // Starts a flow that collects the jobs of "in" into batches, which arrive in "out" under their plain names.
     void startCollecting(const QString &minutes = "0.05")
     {
-        installExample("Collect jobs", "script.js");
+        installExample("Collect jobs");
         FlowMaker maker("1", "Batches");
         auto collector = maker.element("Collect jobs", "Collect");
         collector.getField("Minutes").setValue(minutes);
@@ -104,7 +111,7 @@ protected:
 
 TEST_F(ExampleScripts, SortByAValue)
 {
-    installExample("Sort by XML value", "script.js");
+    installExample("Sort by XML value");
     FlowMaker maker("1", "Sorting");
     const auto sorter = maker.element("Sort by XML value", "Sort");
     maker.connect(maker.folder("In", folder("in")), sorter);
@@ -119,9 +126,31 @@ TEST_F(ExampleScripts, SortByAValue)
     EXPECT_EQ(QDir(server.dataFolder("ProblemFiles/Sorting")).entryList(QDir::Files).size(), 1);
 }
 
+// The archive of a customer whose location the job carries, and one without customers.
+TEST_F(ExampleScripts, SortByDate)
+{
+    installExample("Sort by date");
+    FlowMaker maker("1", "Months");
+    const auto sorter = maker.element("Sort by date", "Months");
+    for (const QString &hierarchyInfo : {"No", "Yes"}) {
+        const auto in = maker.folder("In " + hierarchyInfo, folder("in " + hierarchyInfo));
+        setFields(in, {{"AttachHierarchyInfo", hierarchyInfo}});
+        maker.connect(in, sorter);
+    }
+    const auto archive = maker.element("ArchiveHierarchy", "Archive", folder("archive"));
+    setFields(archive, {{"StripUnikName", "Yes"}, {"SubfolderLevels", "0"}});
+    maker.connect(sorter, archive, "Move");
+    start(maker);
+    writeFile(folder("in No/a.pdf"));
+    writeFile(folder("in Yes/b.pdf"));
+    const QString month = QDate::currentDate().toString("yyyy-MM");
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(folder("archive/" + month + "/a.pdf")); }));
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(folder("archive/In Yes/" + month + "/b.pdf")); }));
+}
+
 TEST_F(ExampleScripts, CallAProgram)
 {
-    installExample("PDF preview", "script.vbs");
+    installExample("PDF preview");
     FlowMaker maker("1", "Previews");
     const auto preview = maker.element("PDF preview", "Preview");
     maker.connect(maker.folder("In", folder("in")), preview);
@@ -136,7 +165,7 @@ TEST_F(ExampleScripts, CallAProgram)
 
 TEST_F(ExampleScripts, SplitAFileAndJoinItsParts)
 {
-    installExample("Split and join PDF", "script.js");
+    installExample("Split and join PDF");
     FlowMaker maker("1", "Pages");
     const auto element = maker.element("Split and join PDF", "Pages");
     maker.connect(maker.folder("In", folder("in")), element);
