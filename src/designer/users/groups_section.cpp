@@ -46,6 +46,7 @@ GroupsSection::GroupsSection(ZECore::ClientUserDBManager &database, const FlowMa
              makeSortedList({tr("Checkpoint"), tr("Flow")}, u"UsersPane_CheckPoints"_s));
     addRight(*grid, VisibleGroups, tr("Display progress information for jobs in these groups"), tr("All groups"),
              makeSortedList({tr("Group")}));
+    m_rights[VisibleGroups].list->setToolTip(tr("This counts only for users of the group with the role \"Job Manager\"."));
 
     connect(m_list, &QTreeWidget::currentItemChanged, this, &GroupsSection::showGroup);
     connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::showRefusal(*m_name, *m_nameFault, faultInName()); });

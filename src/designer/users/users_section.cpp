@@ -60,6 +60,9 @@ void UsersSection::makeForm()
     for (QLabel *fault : {m_nameFault, m_emailFault})
         fault->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // A text must not make the field narrower.
     m_role->addItems({tr("Operator"), tr("Job Manager"), tr("Administrator")});
+    m_role->setToolTip(tr("Operators see their own jobs and those at their checkpoints.\n"
+                          "Job managers also see the jobs of the groups that are ticked for their own group.\n"
+                          "Administrators see all jobs."));
     auto *password = new QPushButton(tr("Set Password"));
     password->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     connect(password, &QPushButton::clicked, this, &UsersSection::askForPassword);
