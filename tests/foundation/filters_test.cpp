@@ -24,6 +24,11 @@ TEST(TextFilters, Decode)
     EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("9~>"); }), GError::UnexpectedEnd);
 }
 
+TEST(Streams, TakeLittleMemoryForLittleData)
+{
+    EXPECT_LT(NewMemoryInStream(GBytes("Man"))->ReadAll(3).capacity(), 100u);
+}
+
 TEST(RunLength, FollowsItsFormat)
 {
     EXPECT_EQ(run<GRunLengthDecode>("\2ABC\xFE"

@@ -23,21 +23,17 @@ std::uint64_t GInStream::Skip(std::uint64_t count)
     return skipped;
 }
 
+// Documents keep what they read, thousands of small streams in all, so a text gets no more memory than it needs.
 std::string GInStream::ReadAll(std::uint64_t limit)
 {
     std::string bytes;
-    std::size_t filled = 0;
-    for (;;) {
-        bytes.resize(std::max(kBlock, 2 * filled));
-        const std::size_t wanted = bytes.size() - filled;
-        const std::size_t got = Read({bytes.data() + filled, wanted});
-        filled += got;
-        if (filled > limit)
+    std::array<char, kBlock> block;
+    for (std::size_t got = block.size(); got == block.size();) {
+        got = Read(block);
+        bytes.append(block.data(), got);
+        if (bytes.size() > limit)
             throw GSimpleException(GError::InvalidData);
-        if (got < wanted)
-            break;
     }
-    bytes.resize(filled);
     return bytes;
 }
 
