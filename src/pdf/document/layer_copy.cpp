@@ -42,29 +42,58 @@ static UsageEvents readUsageEvents(const GOOCConfig &config)
     return events;
 }
 
-static std::vector<NewLayer> copyGroups(const GOOCProperties &source, GOOCProperties &target, GACloneStrategy &strategy)
+namespace {
+// Finds the layers that the target has already. Each one is matched with one layer of the source at most.
+class KnownLayers
 {
-    const GOOCStates states(source.GetDefaultConfig());
-    const GOOCStates knownStates(target.GetDefaultConfig());
-    UsageEvents events = readUsageEvents(source.GetDefaultConfig());
-    UsageEvents knownEvents = readUsageEvents(target.GetDefaultConfig());
-    // The target's layers by name. Each one is matched with one layer of the source at most.
-    std::multimap<std::string, GOOCGroup> known;
+public:
+    KnownLayers(const GOOCProperties &source, const GOOCProperties &target);
+
+    // Layers that are shown or printed differently stay apart, so that the pages look as they did.
+    std::optional<GOOCGroup> TakeEqual(const GOOCGroup &group);
+
+private:
+    GOOCStates states_;
+    GOOCStates knownStates_;
+    UsageEvents events_;
+    UsageEvents knownEvents_;
+    std::multimap<std::string, GOOCGroup> groups_;
+};
+} // namespace
+
+KnownLayers::KnownLayers(const GOOCProperties &source, const GOOCProperties &target)
+    : states_(source.GetDefaultConfig()), knownStates_(target.GetDefaultConfig()),
+      events_(readUsageEvents(source.GetDefaultConfig())), knownEvents_(readUsageEvents(target.GetDefaultConfig()))
+{
     for (const GOOCGroup &group : target.GetGroups())
-        known.emplace(group.GetName(), group);
+        groups_.emplace(group.GetName(), group);
+}
+
+std::optional<GOOCGroup> KnownLayers::TakeEqual(const GOOCGroup &group)
+{
+    const auto [first, end] = groups_.equal_range(group.GetName());
+    const auto last = limitCandidates(first, end);
+    const auto equal = std::find_if(first, last, [&](const auto &entry) {
+        return knownStates_.IsOn(entry.second) == states_.IsOn(group) &&
+               knownEvents_[entry.second.dictionary.GetID()] == events_[group.dictionary.GetID()] &&
+               IsEquivalent(entry.second.dictionary, group.dictionary);
+    });
+    if (equal == last)
+        return std::nullopt;
+    return groups_.extract(equal).mapped();
+}
+
+static std::vector<NewLayer> copyGroups(const GOOCProperties &source, GOOCProperties &target, bool hadLayers,
+                                        GACloneStrategy &strategy)
+{
+    // Reading the names and states of thousands of layers takes long, and a part of a split file begins without any.
+    std::optional<KnownLayers> known;
+    if (hadLayers)
+        known.emplace(source, target);
     std::vector<NewLayer> added;
     for (const GOOCGroup &group : source.GetGroups()) {
-        const auto [first, end] = known.equal_range(group.GetName());
-        const auto last = limitCandidates(first, end);
-        // Layers that are shown or printed differently stay apart, so that the pages look as they did.
-        const auto equal = std::find_if(first, last, [&](const auto &entry) {
-            return knownStates.IsOn(entry.second) == states.IsOn(group) &&
-                   knownEvents[entry.second.dictionary.GetID()] == events[group.dictionary.GetID()] &&
-                   IsEquivalent(entry.second.dictionary, group.dictionary);
-        });
-        if (equal != last) {
-            strategy.RecordCopy(group.dictionary, equal->second.dictionary);
-            known.erase(equal);
+        if (const auto equal = known ? known->TakeEqual(group) : std::nullopt) {
+            strategy.RecordCopy(group.dictionary, equal->dictionary);
             continue;
         }
         const GOOCGroup copy(GADict(strategy.Clone(group.dictionary)));
@@ -161,7 +190,7 @@ void CopyLayers(const GADoc &source, const GADoc &target, GACloneStrategy &strat
         return;
     GOOCProperties to = GOOCProperties::FindOrCreate(target);
     const bool hadLayers = !to.GetGroups().empty();
-    const std::vector<NewLayer> added = copyGroups(*from, to, strategy);
+    const std::vector<NewLayer> added = copyGroups(*from, to, hadLayers, strategy);
     const GOOCConfig standard = to.GetDefaultConfig();
     if (hadLayers || standard.dictionary.GetCount() > 0)
         addLayers(added, from->GetDefaultConfig(), standard, strategy);
