@@ -3,10 +3,10 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/text/name_text.h"
 
-#include <QFile>
-
+#include <cerrno>
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/stat.h>
 
 namespace ZECore {
 
@@ -20,7 +20,7 @@ bool giveReadableName(const FolderEntry &entry)
     for (int number = 1; number <= mostTries; ++number) {
         const QString name = number == 1 ? wanted : numberedName(wanted, number);
         const auto target = entry.path.parent_path() / name.toStdString();
-        if (::renameat2(AT_FDCWD, entry.path.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0)
+        if (renameToFree(AT_FDCWD, entry.path.c_str(), AT_FDCWD, target.c_str()))
             return true;
         if (errno != EEXIST)
             return false;
@@ -44,6 +44,18 @@ bool makeNamesReadableBelow(const std::filesystem::path &folder)
 }
 
 } // namespace
+
+bool renameToFree(int fromFolder, const char *from, int toFolder, const char *to)
+{
+    if (::renameat2(fromFolder, from, toFolder, to, RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno != EINVAL && errno != ENOSYS)
+        return false;
+    struct stat taken;
+    if (::fstatat(toFolder, to, &taken, AT_SYMLINK_NOFOLLOW) == 0)
+        errno = EEXIST;
+    return errno == ENOENT && ::renameat(fromFolder, from, toFolder, to) == 0;
+}
 
 bool makeNamesReadable(const QString &folder)
 {

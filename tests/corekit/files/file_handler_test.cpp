@@ -5,6 +5,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/readable_names.h"
 #include "corekit/files/tree_copy.h"
 #include "support/files.h"
 #include "support/full_disk.h"
@@ -744,4 +745,17 @@ TEST(FolderListing, NamesThatAreNotUtf8HideNoOthers)
     EXPECT_EQ(namesIn(dir.path(), Names::OfFolders), QStringList({".old", "jobs"}));
     EXPECT_EQ(namesIn(dir.path(), Names::OfVisibleFolders), QStringList{"jobs"});
     EXPECT_TRUE(FileHandler::cleanupFolder(dir.path())); // QTemporaryDir can't.
+}
+
+// Scripts would not see the others, and lose them.
+TEST(ReadableNames, AreGivenAlsoOnShares)
+{
+    const QTemporaryDir dir;
+    for (const char *name : {"/caf\xE9", "/caf\x8E", "/caf\xC3\xA9"})
+        std::ofstream(dir.path().toStdString() + name);
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}}); // Network file systems know no renames that never replace.
+        EXPECT_TRUE(makeNamesReadable(dir.path()));
+    }).join();
+    EXPECT_EQ(everythingIn(dir.path()), QStringList({"café", "café-2", "café-3"}));
 }
