@@ -300,6 +300,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         return *takesFiles;
     };
     const bool isAtItsPath = relative.isEmpty() || QFile::encodeName(pathOf(relative)) == folder;
+    QSet<QString> decodedNames;
     bool isEmpty = true;
     for (errno = 0; const dirent *entry = ::readdir(entries.get()); errno = 0) {
         const QByteArray nameOnDisk(entry->d_name);
@@ -320,10 +321,14 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         // Jobs leave a customer's folder through the one of its readable name, but originals stay in both.
         const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals());
         const QString place = relative.isEmpty() ? QString() : relative + u'/';
-        // Once the other one has gone on, the name is free, but still not this one's.
-        const QString distinct = mayShareName ? QString() : JobName::withChecksum(name, nameOnDisk);
-        if (!mayShareName && (mayExistOnDisk(folder + '/' + name.toUtf8()) || m_pathsOnDisk.contains(pathOf(place + distinct))))
-            name = distinct;
+        if (!mayShareName) {
+            const QString distinct = JobName::withChecksum(name, nameOnDisk);
+            const bool hasNamesake = decodedNames.contains(name) || mayExistOnDisk(folder + '/' + name.toUtf8());
+            // Once the other one has gone on, the name is free, but still not this one's.
+            if (hasNamesake || m_pathsOnDisk.contains(pathOf(place + distinct)))
+                name = distinct;
+            decodedNames << name;
+        }
         const QString item = place + name;
         if (isSearchedFolder) {
             list(path, item, level + 1, listing);

@@ -13,6 +13,7 @@
 #include <QFile>
 #include <QThread>
 
+#include <fcntl.h>
 #include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -263,21 +264,19 @@ TEST_F(FolderIntake, AnotherUsersFileIsNotTakenWhileItIsOpen)
 TEST_F(FolderIntake, NamesThatTheServerHasToChangeStayDifferent)
 {
     const QByteArray longName(245, 'n');
-    const QByteArrayList names{longName + "_p001.pdf",
-                               longName + "_p002.pdf",
-                               "x:y.pdf",
-                               "x?y.pdf",
-                               "x_y.pdf",
-                               "\xC3\xA9.pdf",
-                               "e\xCC\x81.pdf",
-                               "\xE9.pdf",
+    // Windows and old Macs spell "café" in bytes of their own.
+    const QByteArrayList names{longName + "_p001.pdf",  longName + "_p002.pdf", "x:y.pdf",  "x?y.pdf",     "x_y.pdf",
+                               "\xC3\xA9.pdf",          "e\xCC\x81.pdf",        "\xE9.pdf", "caf\xE9.pdf", "caf\x8E.pdf",
                                "\xEF\xBB\xBFmarked.pdf"};
     FlowMaker maker("1", "Names");
     const FlowObject first = maker.folder("In", in());
     for (const QByteArray &name : names)
         std::ofstream((in().toUtf8() + '/' + name).constData()) << name.constData();
     ASSERT_TRUE(QFile::link("nowhere", in() + "/link.pdf"));
+    const int written = ::open(in().toUtf8() + "/\xE9.pdf", O_WRONLY | O_CLOEXEC);
     start(maker, first);
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() - 1; })) << arrived().join('\n');
+    ::close(written); // Its namesake has gone on.
     EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() && m_server.logHolds("is a link that leads nowhere"); }))
         << arrived().join('\n');
 }
