@@ -32,9 +32,14 @@ QString AppleDouble::companionOf(const QString &path)
 
 QString AppleDouble::getDotUnderScore(const QString &path)
 {
-    const QString companion = companionOf(path);
+    return QFile::decodeName(getDotUnderScore(QFile::encodeName(path)));
+}
+
+QByteArray AppleDouble::getDotUnderScore(const QByteArray &path)
+{
+    const QByteArray companion = QByteArray(path).insert(path.lastIndexOf('/') + 1, "._");
     struct stat status;
-    return ::stat(QFile::encodeName(companion), &status) == 0 ? companion : QString();
+    return ::stat(companion, &status) == 0 ? companion : QByteArray();
 }
 
 QByteArray AppleDouble::read(const QString &path, Part part, quint32 mostBytes)

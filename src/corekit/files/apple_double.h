@@ -17,6 +17,7 @@ struct AppleDouble
 
     // The path of the file's companion. Empty when there is none, or its share doesn't answer: errno says which.
     static QString getDotUnderScore(const QString &path);
+    static QByteArray getDotUnderScore(const QByteArray &path);
 
     // The ids that two parts of a companion have in RFC 1740.
     enum Part : quint32 { ResourceFork = 2, FinderInfo = 9 };

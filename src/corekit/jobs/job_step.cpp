@@ -374,7 +374,7 @@ bool JobStep::stageItem(Item &item)
         if (!item.isClaimed)
             return refuse(Failure::Other);
     }
-    const QString companion = AppleDouble::getDotUnderScore(item.source);
+    const QByteArray companion = AppleDouble::getDotUnderScore(item.sourceOnDisk);
     if (companion.isEmpty() && platform::meansNoAnswer(errno)) // It may hold all data of the job.
         return refuse(Failure::FolderUnreachable);
     // A link to something beside it would lead nowhere afterwards: that may be removed with the run's folder, or get another name
@@ -386,7 +386,7 @@ bool JobStep::stageItem(Item &item)
     }
     if (item.take == Take::Move &&
         canBeRenamed(item.sourceOnDisk, folder, *folderStatus, item.job ? item.job->file() : QString()))
-        return stageRename(item, companion);
+        return stageRename(item, QFile::decodeName(companion));
     return stageCopy(item, companion);
 }
 
@@ -426,7 +426,7 @@ bool JobStep::refuseFile(const QString &file, int error)
     return refuse(Failure::Other);
 }
 
-bool JobStep::stageCopy(Item &item, const QString &companion)
+bool JobStep::stageCopy(Item &item, const QByteArray &companion)
 {
     // It would stay there beside its copy, as if it still had to go on.
     if (item.takesJobItself() && platform::isClosed(folderOf(item.source)))
@@ -439,7 +439,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     m_bringsNewContent = true;
     if (!copyTo(item, item.sourceOnDisk, staged, before))
         return false;
-    if (!companion.isEmpty() && !copyTo(item, QFile::encodeName(companion), stagedCompanion, before))
+    if (!companion.isEmpty() && !copyTo(item, companion, stagedCompanion, before))
         return false;
     // A share that was unmounted after the first look has let the copy land below its mount point.
     if (KnownMounts::isUnmounted(folderOf(target)))
@@ -456,7 +456,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     if (item.take == Take::Move) {
         m_step.drops << item.source;
         if (!companion.isEmpty())
-            m_step.drops << companion;
+            m_step.drops << QFile::decodeName(companion);
     }
     return true;
 }

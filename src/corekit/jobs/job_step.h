@@ -160,7 +160,7 @@ private:
     bool stageRename(Item &, const QString &companion);
     bool flush(const QString &file);
     bool refuseFile(const QString &file, int error);
-    bool stageCopy(Item &, const QString &companion);
+    bool stageCopy(Item &, const QByteArray &companion);
 
     // The source is the item's file or its companion, and `before` is what the file looked like.
     bool copyTo(const Item &, const QByteArray &source, const QString &staged, const std::optional<Extent> &before);

@@ -84,12 +84,11 @@ private:
         std::error_code error;
         for (int number = 2; std::filesystem::exists(std::filesystem::symlink_status(folder / diskPath(name), error)); ++number)
             name = numberedName(wanted, number);
-        std::filesystem::rename(entry.path, folder / diskPath(name), error);
-        if (error)
-            return {};
+        // Its companion goes first, so that a kill does not part the two.
         std::error_code noCompanion;
         std::filesystem::rename(folder / ("._" + entry.path.filename().string()), folder / diskPath(u"._"_s + name), noCompanion);
-        return name;
+        std::filesystem::rename(entry.path, folder / diskPath(name), error);
+        return error ? QString() : name;
     }
 
     bool fail(const QString &place)

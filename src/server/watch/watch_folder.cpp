@@ -6,6 +6,7 @@
 #include "corekit/files/ignored_names.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "corekit/files/readable_names.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_places.h"
@@ -102,12 +103,19 @@ platform::FolderHandle makeFolderLike(const QByteArray &other, const QByteArray 
     return above.makeInner(folder.mid(folder.lastIndexOf('/') + 1), platform::FolderHandle(other).rights());
 }
 
+// A Mac's "._" companion may hold all data of its file, so it goes first.
 bool moveItem(const QByteArray &from, const QByteArray &to)
 {
     const platform::ItemPlace source(from);
     const platform::FolderHandle folder = makeFolderLike(folderOnDisk(from), folderOnDisk(to));
     const QByteArray name = to.mid(to.lastIndexOf('/') + 1);
-    return !mayExistOnDisk(to) && ::renameat(source.folder.number(), source.name, folder.number(), name) == 0;
+    if (mayExistOnDisk(to))
+        return false;
+    const bool isCompanionMoved = ::renameat(source.folder.number(), "._" + source.name, folder.number(), "._" + name) == 0;
+    // Long names leave no room for one.
+    if (!isCompanionMoved && errno != ENOENT && errno != ENAMETOOLONG)
+        return false;
+    return renameToFree(source.folder.number(), source.name, folder.number(), name);
 }
 
 void inIntakeThreads(size_t candidates, const std::function<void(size_t)> &work)

@@ -265,8 +265,17 @@ TEST_F(FolderIntake, NamesThatTheServerHasToChangeStayDifferent)
 {
     const QByteArray longName(245, 'n');
     // Windows and old Macs spell "café" in bytes of their own.
-    const QByteArrayList names{longName + "_p001.pdf",  longName + "_p002.pdf", "x:y.pdf",  "x?y.pdf",     "x_y.pdf",
-                               "\xC3\xA9.pdf",          "e\xCC\x81.pdf",        "\xE9.pdf", "caf\xE9.pdf", "caf\x8E.pdf",
+    const QByteArrayList names{longName + "_p001.pdf",
+                               longName + "_p002.pdf",
+                               QByteArray(251, '\xE9') + ".pdf",
+                               "x:y.pdf",
+                               "x?y.pdf",
+                               "x_y.pdf",
+                               "\xC3\xA9.pdf",
+                               "e\xCC\x81.pdf",
+                               "\xE9.pdf",
+                               "caf\xE9.pdf",
+                               "caf\x8E.pdf",
                                "\xEF\xBB\xBFmarked.pdf"};
     FlowMaker maker("1", "Names");
     const FlowObject first = maker.folder("In", in());
@@ -290,9 +299,12 @@ TEST_F(FolderIntake, AnOriginalKeepsANameThatIsNotUtf8)
                       {"LeaveOriginalsListPathExported", m_server.dataFolder("backing/Originals") + "/leaveOriginalsList.xml"}});
     const QByteArray original = in().toUtf8() + "/Brosch\xFCre.pdf";
     std::ofstream(original.constData()) << "pages";
+    std::ofstream((in().toUtf8() + "/._Brosch\xFCre.pdf").constData()) << "fonts";
     start(maker, first);
-    EXPECT_TRUE(waitFor([&] { return arrived().size() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/._Broschüre.pdf") == "fonts"; })) << "it comes last";
+    EXPECT_EQ(contentOf(out() + "/Broschüre.pdf"), "pages");
     EXPECT_EQ(::access(original, F_OK), 0);
+    EXPECT_TRUE(FileHandler::remove(in())); // QTemporaryDir can't.
 }
 
 TEST_F(FolderIntake, AJobInARingWaitsForTheScan)

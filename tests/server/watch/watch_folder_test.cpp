@@ -391,6 +391,7 @@ TEST_F(WatchFolders, LeaveASubfolderItsUnreadableNameWhileSomebodyMayFillIt)
     folder.start();
     std::filesystem::create_directory(uploads);
     for (int order = 1; order <= 3; ++order) {
+        std::ofstream(uploads / "._a.pdf") << order;
         std::ofstream(uploads / "a.pdf") << order;
         folder.forceUpdate();
         folder.scan();
@@ -400,6 +401,7 @@ TEST_F(WatchFolders, LeaveASubfolderItsUnreadableNameWhileSomebodyMayFillIt)
             return m_taker->taken == order;
         }));
         EXPECT_TRUE(QFile::exists(m_root.filePath(u"Aufträge/.taken"_s + QString::number(order))));
+        EXPECT_EQ(contentOf(m_root.filePath(u"Aufträge/._a.pdf"_s)), QByteArray::number(order)) << "it goes along";
     }
     folder.allowCleanUp(true, 1, 0s);
     EXPECT_TRUE(waitFor([&] {
