@@ -201,7 +201,7 @@ bool FtpDownload::handOver()
     const FlowObject element = m_run.element();
     const QString place = placeBelow(m_folder.getFolder(), m_remote);
     // The job remembers this name if a file can't have it.
-    const QString name = readableRemotePath(m_snapshot.value(m_remote).name).normalized(QString::NormalizationForm_C);
+    const QString name = readableRemotePath(m_snapshot.value(m_remote).name);
     JobStep step = m_run.step();
     IJT &ticket = step.putJob(m_local, m_folder.getDownloadFolder(), name);
     ticket.setState(IJTState::New);

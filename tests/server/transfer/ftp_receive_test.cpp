@@ -99,11 +99,13 @@ TEST_F(FtpReceiving, WhatCouldNotBeRemovedIsNotTakenAgainWhenOriginalsMayStay)
 TEST_F(FtpReceiving, JobsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
 {
     addFlow("Names", {{"FTPDirectory", "/in"}}, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
-    writeFile(home() + "/in/1:2.pdf", "colon");
-    writeFile(home() + "/in/1|2.pdf", "bar");
+    const QStringList names{u"1:2.pdf"_s, u"1|2.pdf"_s, u"Mu\u0308ller.pdf"_s, u"M\u00fcller.pdf"_s};
+    for (const QString &name : names)
+        writeFile(home() + "/in/" + name);
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()).isEmpty(); }));
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == names.size(); }))
+        << qPrintable(FileHandler::getFileList(outOf("Names")).join('|'));
 }
 
 TEST(FtpPlace, EachNameIsReadInItsOwnEncoding)
