@@ -251,11 +251,13 @@ void FtpUpload::withdrawPart()
     m_copy.discard(isRenamed ? withdrawn : part);
 }
 
-// A file that is to replace whatever has its name needs no note.
+// A file that is to replace whatever has its name needs no note in its ticket.
 bool FtpUpload::notePlace(const Target &target, Way way)
 {
-    if (target.mayReplace && !m_copy.isFolder())
+    if (target.mayReplace && !m_copy.isFolder()) {
+        m_targets.noteAttempt(target);
         return true;
+    }
     JobStep step = m_run.step();
     IJT &ticket = step.keepJob();
     IJTAction action = ticket.getActiveAction();

@@ -29,11 +29,11 @@ std::optional<Target> TargetNames::find()
     if (!stripsPrefix())
         return findUniqueName();
     const QString rule = ruleForDuplicates();
-    const QString name = strippedName();
+    const QString name = remoteName(localName());
     std::optional<Target> target = lookAt(name);
-    const DeliveredJob job = DeliveredJob::of(m_run.ticket());
-    const QString ownName = fileNameOf(job.distinctPath(pathOf(name)));
-    if (target && rule == XMLValues::OVERWRITE && isNameOfOtherPart(name, job, ownName)) {
+    const DeliveredJob job = thisJob();
+    const QString ownName = remoteName(fileNameOf(job.distinctPath(localName())));
+    if (target && rule == XMLValues::OVERWRITE && isForOtherJob(*target, job, ownName)) {
         target.reset();
         target = lookAt(ownName);
     }
@@ -69,11 +69,26 @@ std::optional<Target> TargetNames::find()
 }
 
 // The same as DeliveredJob::answerAt() finds out. An upload-only account can't see that a name is taken, but the record tells it.
-bool TargetNames::isNameOfOtherPart(const QString &name, const DeliveredJob &job, const QString &ownName) const
+bool TargetNames::isForOtherJob(const Target &target, const DeliveredJob &job, const QString &ownName)
 {
-    const auto recordFor = [this](const QString &taken) { return DeliveredJob::recordOf(recordNameOf(pathOf(taken))); };
-    const bool hasOwnName = job.part && recordFor(ownName).part == job.part;
-    return hasOwnName || job.isOtherPartThan(recordFor(name));
+    const DeliveredJob earlier = DeliveredJob::recordOf(recordNameOf(target.path));
+    const bool hasOwnName = DeliveredJob::recordOf(recordNameOf(pathOf(ownName))).arrival != 0;
+    if (hasOwnName || job.isOtherPartThan(earlier))
+        return true;
+    if (earlier.wholeName == job.wholeName)
+        return false;
+    return target.isTaken || (earlier.arrival != 0 && isThere(target.path) != false);
+}
+
+// What an element has cut off tells no jobs apart here, and neither does the spelling of accents: programs fetch a file by its
+// name, and scripts give a job the name of the one that it is to replace.
+DeliveredJob TargetNames::thisJob() const
+{
+    const QString original = m_run.ticket().getOriginalName();
+    const QString distinct = JobName::keepDistinct(localName(), original).normalized(QString::NormalizationForm_C);
+    DeliveredJob job = DeliveredJob::of(m_run.ticket());
+    job.wholeName = distinct == localName() ? QString() : original;
+    return job;
 }
 
 // Nobody else uses this name, so a folder that has it can only be what an earlier attempt has left.
@@ -195,6 +210,12 @@ std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
     return hash.result().first(sizeof(quint64)).toHex().toULongLong(nullptr, 16);
 }
 
+void TargetNames::noteAttempt(const Target &target)
+{
+    if (!target.isTaken && !thisJob().wholeName.isEmpty())
+        note(target);
+}
+
 void TargetNames::note(const Target &target)
 {
     if (target.isOutdated)
@@ -203,7 +224,7 @@ void TargetNames::note(const Target &target)
         m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
     if (!fingerprint)
         return;
-    DeliveredJob job = DeliveredJob::of(m_run.ticket());
+    DeliveredJob job = thisJob();
     job.fingerprint = *fingerprint;
     job.record(recordNameOf(target.path));
 }
@@ -233,13 +254,9 @@ QString TargetNames::uniqueName() const
     return remoteName(QFileInfo(m_run.jobPath()).fileName());
 }
 
-// Where jobs replace each other, those whose names the server had to make equal are kept apart. Spellings of accents are not.
-QString TargetNames::strippedName() const
+QString TargetNames::localName() const
 {
-    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
-    if (ruleForDuplicates() != XMLValues::OVERWRITE)
-        return remoteName(name);
-    return remoteName(JobName::keepDistinct(name, m_run.ticket().getOriginalName()).normalized(QString::NormalizationForm_C));
+    return JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
 }
 
 QString TargetNames::remoteName(const QString &name) const
@@ -250,9 +267,8 @@ QString TargetNames::remoteName(const QString &name) const
 QString TargetNames::partPath() const
 {
     constexpr int idLength = 8;
-    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
     const QString id = QString::fromLatin1(sendingIdOf(m_run).first(idLength));
-    return pathOf(toRemoteName(shortenName(name, longestNameBeforePart)) + u'.' + id + FtpManager::partSuffix);
+    return pathOf(toRemoteName(shortenName(localName(), longestNameBeforePart)) + u'.' + id + FtpManager::partSuffix);
 }
 
 QString TargetNames::pathOf(const QString &name) const

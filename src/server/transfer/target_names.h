@@ -59,6 +59,9 @@ public:
     // Whether a file lies at the path, or a folder for a folder. Nothing is returned when the server does not tell.
     std::optional<bool> isThere(const QString &path);
 
+    // A file is about to get its name. If nobody hears that it has arrived, the next attempt must not take it for another job.
+    void noteAttempt(const Target &);
+
     // The job has got its name.
     void note(const Target &);
 
@@ -69,8 +72,11 @@ private:
     std::optional<bool> isTaken(const QString &path);
     std::optional<bool> isFolderThere(const QString &path);
 
-    // True when another part of the same order has the name, or this part has already got its own.
-    bool isNameOfOtherPart(const QString &name, const ZECore::DeliveredJob &, const QString &ownName) const;
+    // True when the name belongs to a job that this one must not replace: another part of the same order, or one that came with
+    // another name, which the server had to change. Then this one gets its own name, and keeps it.
+    bool isForOtherJob(const Target &, const ZECore::DeliveredJob &, const QString &ownName);
+
+    ZECore::DeliveredJob thisJob() const;
 
     bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
     std::optional<quint64> fingerprintOf(const QString &path);
@@ -82,7 +88,7 @@ private:
     bool stripsPrefix() const;
     QString ruleForDuplicates() const;
     QString uniqueName() const;
-    QString strippedName() const;
+    QString localName() const;
     QString remoteName(const QString &name) const;
     QString pathOf(const QString &name) const;
     QString recordNameOf(const QString &path) const;

@@ -191,7 +191,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Overwrite", "Job/too much.pdf", "Job/old.pdf", {"Job/old.pdf: theirs"}, false},
         {"Add version number", "answer lost.pdf", "answer lost.pdf", {"answer lost.pdf: theirs", "answer lost2.pdf: ours"}, true},
         {"Overwrite", "command lost.pdf", "command lost.pdf", {"command lost.pdf: theirs"}, false},
-        {"Overwrite", "Plan 1:2.pdf", "", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
+        {"Overwrite", "Plan 1:2.pdf", "Plan 1_2.pdf", {"Plan 1_2.pdf: theirs", "Plan 1_2~8FDA74EA.pdf: ours"}, true},
         {"Overwrite", "Sent before, then cut off/a.pdf", "", {"Sent before, then cut off/a.pdf: ours"}, true},
     };
     for (const auto &c : cases) {
@@ -337,6 +337,26 @@ TEST_F(Sending, PartsOfOneJobDoNotReplaceEachOtherOnTheFtpServer)
         const QStringList wanted = part == "back" ? QStringList{"back alone", "front"} : QStringList{"back alone", "front alone"};
         EXPECT_TRUE(waitFor([&] { return holds(wanted); })) << remote().join('|');
     }
+}
+
+// A Mac's "Flyer 12/26.pdf" is "Flyer 12:26.pdf" here.
+TEST_F(Sending, ACharacterThatNoNameMayHoldAddsAChecksumOnlyBesideAnotherJobOnTheFtpServer)
+{
+    addFlow("Site", "FTPSend", ftp({{"FTPDirectory", "//"}, {"DuplicateLogic", "Overwrite"}}));
+    start();
+    const auto arrives = [&](const QString &name, const QByteArray &content, const QString &place) {
+        writeFile(in("Site") + '/' + name, content);
+        return waitFor([&] { return contentOf(m_remote.path() + '/' + place) == content; });
+    };
+    EXPECT_TRUE(arrives("Flyer 12:26.pdf", "slash", "Flyer 12_26.pdf"));
+    EXPECT_TRUE(arrives("Flyer 12_26.pdf", "line", "Flyer 12_26~00C91F26.pdf"));
+    EXPECT_TRUE(arrives("Flyer 12:26.pdf", "corrected slash", "Flyer 12_26.pdf"));
+    EXPECT_TRUE(arrives("Flyer 12_26.pdf", "corrected line", "Flyer 12_26~00C91F26.pdf"));
+    EXPECT_EQ(remote().size(), 2) << remote().join('|');
+
+    EXPECT_TRUE(arrives("Plan 1:2.pdf", "slash", "Plan 1_2.pdf"));
+    EXPECT_TRUE(QFile::remove(m_remote.path() + "/Plan 1_2.pdf")) << "the peer fetches it";
+    EXPECT_TRUE(arrives("Plan 1_2.pdf", "line", "Plan 1_2.pdf"));
 }
 
 TEST_F(Sending, NoFolderIsReplacedThatTheFtpServerListsOnlyInPart)
@@ -570,6 +590,7 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
     }
     writeFile(m_remote.path() + '/' + rules.last() + "/unconfirmed.pdf/theirs");
     writeFile(in(rules.first()) + "/also unconfirmed.pdf", "ours");
+    writeFile(in(rules.last()) + "/1:2 unconfirmed.pdf", "ours");
     const QString cut = "/strict, sticky.pdf"; // Half of it stays under the real name.
     writeFile(in(rules.first()) + cut, "ours");
     addFlow("Mail", "MailSend", {{"ToAddresses", "a@x.example"}});
@@ -577,7 +598,7 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
     start();
     const QString half = m_remote.path() + '/' + rules.first() + cut;
     ASSERT_TRUE(waitFor([&] {
-        return remote().size() == rules.size() + 3 && remote().filter(".part").isEmpty() && contentOf(half) == "ou" &&
+        return remote().size() == rules.size() + 4 && remote().filter(".part").isEmpty() && contentOf(half) == "ou" &&
                mails().size() == 1;
     }));
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("it may have arrived all the same"); }));
@@ -596,6 +617,7 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
                            "Add version number/unconfirmed.pdf",
                            "Fail/unconfirmed.pdf",
                            "Keep unique name/unconfirmed.pdf",
+                           "Overwrite/1_2 unconfirmed.pdf",
                            "Overwrite/unconfirmed.pdf/theirs",
                            "Overwrite/unconfirmed2.pdf"};
     EXPECT_TRUE(waitFor([&] { return remote() == sent; })) << remote().join('|');
