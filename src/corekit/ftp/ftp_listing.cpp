@@ -45,20 +45,24 @@ QDateTime parseListTime(const QString &month, int day, const QString &yearOrTime
 }
 
 // drwxr-xr-x  2 anna  press  4096 May  2 10:15 name
+// drwxr-xr-x  2 anna  press  4096 2024-05-02 10:15 name
 // The size begins where its digits begin, and no blank is given back: otherwise a long line of digits or blanks takes for ever.
 std::optional<FtpItem> parseUnixLine(const QString &line)
 {
-    static const QRegularExpression pattern(
-        uR"(^(?<kind>[-dlbcps])[-rwxsStTl+.@]{9,11}\s+\d+\s++.*?(?<!\d)(?<size>\d++)\s+(?<month>[A-Za-z]{3})\s+(?<day>\d{1,2})\s+)"
-        uR"((?<yearOrTime>\d{4}|\d{1,2}:\d{2}) (?<name>.+)$)"_s);
+    static const QRegularExpression pattern(uR"(^(?<kind>[-dlbcps])[-rwxsStTl+.@]{9,11}\s+\d+\s++.*?(?<!\d)(?<size>\d++)\s+)"
+                                            uR"((?:(?<month>[A-Za-z]{3})\s+(?<day>\d{1,2})\s+(?<yearOrTime>\d{4}|\d{1,2}:\d{2})|)"
+                                            uR"((?<date>\d{4}-\d\d-\d\d) (?<time>\d\d:\d\d)) (?<name>.+)$)"_s);
     const QRegularExpressionMatch match = pattern.match(line);
     if (!match.hasMatch())
         return std::nullopt;
+    const QDate date = QDate::fromString(match.captured(u"date"), Qt::ISODate);
+    const QTime time = QTime::fromString(match.captured(u"time"), u"hh:mm"_s);
     FtpItem item{.isDir = match.captured(u"kind") == u"d",
                  .name = match.captured(u"name"),
                  .size = match.captured(u"size").toLongLong(),
-                 .modified =
-                     parseListTime(match.captured(u"month"), match.captured(u"day").toInt(), match.captured(u"yearOrTime"))};
+                 .modified = match.hasCaptured(u"date") ? platform::localTime(date, time)
+                                                        : parseListTime(match.captured(u"month"), match.captured(u"day").toInt(),
+                                                                        match.captured(u"yearOrTime"))};
     if (match.captured(u"kind") == u"l") { // A link shows where it leads to, and its own size.
         item.name = item.name.section(u" -> "_s, 0, 0);
         item.size = FtpItem::unknownSize;

@@ -469,6 +469,8 @@ TEST(FtpListing, ReadsWhatServersPrint)
         {"-rw-r--r--   1 ftp      ftp        123 Jan 12 10:30  a.pdf", " a.pdf", false, 123},
         {"-rw-r--r--   1 ftp      ftp        123 Feb 29 10:30 leap.pdf", "leap.pdf", false, 123},
         {"-rw-r--r--   1 anna12 press4711 Jan 12 10:30 a.pdf", "a.pdf", false, 4711},
+        {"-rw-r--r--   1 press 4711 2024-05-02 10:15 a.pdf", "a.pdf", false, 4711},
+        {"-rw-r--r--   1 anna press 4711 Jan 12 10:30 2024-05-02 10:15 a.pdf", "2024-05-02 10:15 a.pdf", false, 4711},
         {"lrwxrwxrwx   1 0 0 5 Jan 12 10:30 in -> /data/in", "in", false, -1},
         {"05-02-24  10:15AM       <DIR>          Jobs", "Jobs", true, -1},
         {"05-02-2024  10:15PM            4711 a b.pdf", "a b.pdf", false, 4711},
@@ -491,8 +493,8 @@ TEST(FtpListing, ReadsWhatServersPrint)
         EXPECT_FALSE(parseListLine(permissions + QByteArray(piece).repeated(1'000'000))) << "and does not take minutes";
     for (const char *total : {"total 12", "Total of 3 files, 12 blocks"})
         EXPECT_FALSE(parseListLine(total) || isEntryLine(total)) << total;
-    for (const char *entry : {"02.05.2024  10:15    4711 a.pdf", "- [RWCEAFMS] anna  214059 Oct 20 15:27 a.pdf",
-                              "+i8388621.48594,m825718503,r,s280,\ta.pdf"})
+    for (const char *entry : {"02.05.2024  10:15    4711 a.pdf", "-rw-r--r-- 1 anna press 4711 2024-05-02  2025 a.pdf",
+                              "- [RWCEAFMS] anna  214059 Oct 20 15:27 a.pdf", "+i8388621.48594,m825718503,r,s280,\ta.pdf"})
         EXPECT_TRUE(!parseListLine(entry) && isEntryLine(entry)) << entry;
 }
 

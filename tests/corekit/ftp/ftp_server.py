@@ -194,7 +194,7 @@ class Session(socketserver.StreamRequestHandler):
             kind = b"d" if os.path.isdir(place) else b"-"
             when = time.strftime("%b %d %H:%M", time.localtime(status.st_mtime)).encode()
             if name == b"odd date":
-                when = b"2024-05-02 10:15"
+                when = b"02.05.2024 10:15"
             if os.path.islink(place):
                 kind, status, name = b"l", os.lstat(place), name + b" -> " + os.readlink(place)
             lines.append(b"%srwxr-xr-x 1 anna press %d %s %s" % (kind, status.st_size, when, name))
