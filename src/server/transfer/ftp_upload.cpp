@@ -163,6 +163,7 @@ bool FtpUpload::giveName()
 {
     const QString part = m_targets.partPath();
     QString refusedPath;
+    m_targets.measurePart();
     while (std::optional<Target> target = m_targets.find()) {
         if (target->isOutdated) {
             m_copy.discard(part);

@@ -210,6 +210,12 @@ std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
     return hash.result().first(sizeof(quint64)).toHex().toULongLong(nullptr, 16);
 }
 
+void TargetNames::measurePart()
+{
+    m_fingerprint = m_isFolder ? fingerprintOf(partPath()) : std::nullopt;
+}
+
+// A job that has kept its name replaces any file that has it, unless the record tells of another job.
 void TargetNames::noteAttempt(const Target &target)
 {
     if (!target.isTaken && !thisJob().wholeName.isEmpty())
@@ -220,8 +226,9 @@ void TargetNames::note(const Target &target)
 {
     if (target.isOutdated)
         return;
-    const std::optional<quint64> fingerprint =
-        m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
+    std::optional<quint64> fingerprint = m_fingerprint;
+    if (!fingerprint)
+        fingerprint = m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
     if (!fingerprint)
         return;
     DeliveredJob job = thisJob();

@@ -59,6 +59,10 @@ public:
     // Whether a file lies at the path, or a folder for a folder. Nothing is returned when the server does not tell.
     std::optional<bool> isThere(const QString &path);
 
+    // Remembers how a job folder looks that is complete under its partial name. When it gets its own, the connection may be lost
+    // before anybody can ask.
+    void measurePart();
+
     // A file is about to get its name. If nobody hears that it has arrived, the next attempt must not take it for another job.
     void noteAttempt(const Target &);
 
@@ -100,5 +104,6 @@ private:
     RemoteNames &m_names;
     const bool m_isFolder;
     QString m_folder;
+    std::optional<quint64> m_fingerprint;
     bool m_isBusy = false;
 };

@@ -169,8 +169,9 @@ class Session(socketserver.StreamRequestHandler):
                 pass
 
     def do_MLSD(self, path):
-        if path.endswith(b"cut off") and path not in BROKEN_OFF:  # the first time
-            BROKEN_OFF.add(path)
+        if path.endswith(b"cut off") and path not in BROKEN_OFF:  # until a Mac has shown the folder, and once more
+            if os.path.exists(self.disk(path) + b"/.DS_Store"):
+                BROKEN_OFF.add(path)
             return self.connection.shutdown(socket.SHUT_RDWR)
         if path.endswith(b"on a broken disk"):
             return self.connection.shutdown(socket.SHUT_RDWR)
