@@ -260,7 +260,7 @@ int openToRead(const QByteArray &path)
 
 QByteArray pathOfOpen(int item)
 {
-    return "/proc/self/fd/" + QByteArray::number(item);
+    return "/proc/thread-self/fd/" + QByteArray::number(item);
 }
 
 bool hasLink(const QByteArray &path)

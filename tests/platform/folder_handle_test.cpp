@@ -1,6 +1,8 @@
 #include "platform/files.h"
 #include "platform/folder_handle.h"
+#include "platform/separate_files.h"
 #include "support/files.h"
+#include "support/thread_shortage.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +10,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <csignal>
 #include <fcntl.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
@@ -258,4 +261,24 @@ TEST_F(FolderHandleTest, WhatMovesIntoAFolderGetsTheRightsOfWhatIsMadeThere)
         EXPECT_EQ(rightsOf(name + "/page"), rightsOf(there + "/page")) << name.data();
     }
     ::umask(usualMask);
+}
+
+TEST_F(FolderHandleTest, ThePathOfAnOpenFolderHoldsAmongSeparateFiles)
+{
+    runWithSeparateFiles([&] {
+        const FolderHandle folder(QFile::encodeName(m_dir.path()));
+        EXPECT_EQ(QFile::symLinkTarget(QFile::decodeName(pathOfOpen(folder.number()))), m_dir.path());
+    });
+    const ThreadShortage shortage;
+    bool isDone = false;
+    runWithSeparateFiles([&] { isDone = true; });
+    EXPECT_TRUE(isDone);
+}
+
+// A handler would write into a file of the work that has the number of another thread's.
+TEST_F(FolderHandleTest, NoSignalIsHandledAmongSeparateFiles)
+{
+    sigset_t blocked;
+    runWithSeparateFiles([&] { ::pthread_sigmask(SIG_BLOCK, nullptr, &blocked); });
+    EXPECT_TRUE(sigismember(&blocked, SIGTERM));
 }

@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "platform/mounts.h"
+#include "platform/separate_files.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -99,6 +100,11 @@ bool hasBytes(int file, qint64 bytes)
     return ::fstat(file, &status) == 0 && status.st_size >= bytes;
 }
 
+bool liesOnLocalDisk(const QByteArray &path)
+{
+    return KnownMounts::mountOf(QFile::decodeName(path)).isLocal;
+}
+
 bool isWithinItself(const QByteArray &from, const QByteArray &to)
 {
     const QFileInfo source(QFile::decodeName(from));
@@ -177,7 +183,7 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     m_level = 0;
     // From now on, what has the name must not be removed.
     Leftovers::instance().forget(QFile::decodeName(to));
-    if (copyItem(sourceItem, targetItem))
+    if (liesOnLocalDisk(from) && liesOnLocalDisk(to) ? copyItem(sourceItem, targetItem) : copyToOrFromShare())
         return true;
     Leftovers::instance().removeSoon(QFile::decodeName(to));
     return false;
@@ -185,9 +191,27 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
 
 bool TreeCopy::hasTargetOrShareFailed() const
 {
-    const auto isLocal = [](const QByteArray &path) { return KnownMounts::mountOf(QFile::decodeName(path)).isLocal; };
     const bool isAtTarget = platform::isWithin(QFile::decodeName(m_failedPath), QFile::decodeName(m_target));
-    return platform::meansNoAnswer(m_error) && (isAtTarget || !isLocal(m_source) || !isLocal(m_target));
+    return platform::meansNoAnswer(m_error) && (isAtTarget || !liesOnLocalDisk(m_source) || !liesOnLocalDisk(m_target));
+}
+
+// A share may fall silent while files are open there, and must not hold up the programs of other flows.
+bool TreeCopy::copyToOrFromShare()
+{
+    bool isCopied = false;
+    platform::runWithSeparateFiles([&, observer = copyObserver] {
+        copyObserver = observer;
+        const platform::ItemPlace source(m_source);
+        const Item sourceItem{source.folder.number(), source.name, m_source};
+        if (!source.folder.isOpen()) {
+            fail(sourceItem, errno);
+            return;
+        }
+        const platform::ItemPlace target(m_target);
+        const Item targetItem{target.folder.number(), target.name, m_target};
+        isCopied = target.folder.isOpen() ? copyItem(sourceItem, targetItem) : fail(targetItem, errno);
+    });
+    return isCopied;
 }
 
 bool TreeCopy::copyItem(const Item &from, const Item &to)

@@ -49,6 +49,7 @@ private:
         QByteArray path;
     };
 
+    bool copyToOrFromShare();
     bool copyItem(const Item &from, const Item &to);
     bool copyFile(const Item &from, const Item &to);
     bool copyFolder(const Item &from, const Item &to);

@@ -7,6 +7,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/readable_names.h"
 #include "corekit/files/tree_copy.h"
+#include "platform/mounts.h"
 #include "support/files.h"
 #include "support/full_disk.h"
 #include "support/handle_shortage.h"
@@ -16,12 +17,15 @@
 
 #include <QDir>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -618,6 +622,31 @@ TEST(TreeCopy, AProtectedFileKeepsItsAttributes)
     EXPECT_EQ(::getxattr(path("copied font"), "user.fork", nullptr, 0), 4);
     for (const char *name : {"copied font", "copied plain"})
         EXPECT_FALSE(QFile::permissions(dir.filePath(name)) & QFile::WriteOwner) << name;
+}
+
+// A program that starts has to close what was open here, and waits for a share that has fallen silent.
+TEST(TreeCopy, ProgramsThatStartGetNoOpenFilesOnShares)
+{
+    const QTemporaryDir dir;
+    const QString share = dir.filePath("share");
+    QDir().mkdir(share);
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        ::mount("share", QFile::encodeName(share), "ramfs", 0, nullptr) != 0)
+        GTEST_SKIP() << "This user may not mount file systems.";
+    const auto unmount = qScopeGuard([&] { ::umount2(QFile::encodeName(share), MNT_DETACH); });
+    if (platform::mountOf(share, platform::MountsAsOf::Now).isLocal)
+        GTEST_SKIP() << "An earlier test of this process has opened the list of mounts.";
+    writeFile(dir.filePath("job/a.pdf"), "job");
+    QStringList openFiles;
+    const CopyObserver observer([&](qint64) {
+        for (const QFileInfo &file : QDir("/proc/self/fd").entryInfoList(QDir::Files | QDir::Dirs | QDir::System))
+            openFiles << file.symLinkTarget();
+        return true;
+    });
+    EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), share + "/job"));
+    EXPECT_FALSE(openFiles.isEmpty());
+    EXPECT_EQ(openFiles.filter(share + '/'), QStringList());
+    EXPECT_EQ(contentOf(share + "/job/a.pdf"), "job");
 }
 
 // Whoever sends a folder keeps a hand on it.
