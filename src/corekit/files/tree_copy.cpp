@@ -192,7 +192,9 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
 bool TreeCopy::hasTargetOrShareFailed() const
 {
     const bool isAtTarget = platform::isWithin(QFile::decodeName(m_failedPath), QFile::decodeName(m_target));
-    return platform::meansNoAnswer(m_error) && (isAtTarget || !liesOnLocalDisk(m_source) || !liesOnLocalDisk(m_target));
+    // A Samba server that was restarted no longer knows what is open.
+    const bool mayPass = platform::meansNoAnswer(m_error) || m_error == EBADF;
+    return mayPass && (isAtTarget || !liesOnLocalDisk(m_source) || !liesOnLocalDisk(m_target));
 }
 
 // A share may fall silent while files are open there, and must not hold up the programs of other flows.

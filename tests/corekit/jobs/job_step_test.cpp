@@ -1769,6 +1769,7 @@ TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
                                          {EHOSTDOWN, FolderUnreachable},
                                          {ENOTCONN, FolderUnreachable},
                                          {ETIMEDOUT, FolderUnreachable},
+                                         {EBADF, FolderUnreachable},
                                          {ESTALE, SourceChanged}})
         std::thread([&, error = error, failure = failure] {
             refuseCalls({{SYS_copy_file_range, error}, {SYS_read, error}});
