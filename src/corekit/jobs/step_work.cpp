@@ -350,7 +350,8 @@ QString findNameGiven(const OpenStep::Put &put)
     if (put.duplicates.isEmpty() || put.identity.isEmpty() || platform::isSameItem(put.to, put.identity))
         return put.to;
     for (const FolderEntry &entry : listFolder(diskPath(folderOf(put.to))).value_or(std::vector<FolderEntry>())) {
-        if (const QString path = folderOf(put.to) + u'/' + entry.name; platform::isSameItem(path, put.identity))
+        if (const QString path = folderOf(put.to) + u'/' + entry.name;
+            path != put.from && platform::isSameItem(path, put.identity))
             return path;
     }
     return {};
@@ -390,11 +391,15 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     }
     if (source != Presence::There)
         return target == Presence::There ? PutState::WasDone : PutState::Unseen;
+    // For a moment after a kill, a share may still show the old name, too. The file must not be taken for an earlier delivery,
+    // and be replaced by itself.
+    if (target == Presence::There && platform::isSameItem(put.to, put.identity)) {
+        recordDelivery(put);
+        return PutState::WasDone;
+    }
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
     // a share an empty file or folder of ours takes the name first.
     if (target == Presence::There && put.duplicates.isEmpty()) {
-        if (platform::isSameItem(put.to, put.identity))
-            return PutState::WasDone;
         const std::optional<bool> isFree = removeIfEmpty(put.to);
         if (!isFree)
             return PutState::Refused;
@@ -404,7 +409,13 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     const MoveResult result = renameEntry(step, entry, Logging::instance());
     if (mayBeDone(result, put))
         return PutState::Unknown;
-    return result == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
+    if (result == MoveResult::Moved)
+        return PutState::DoneNow;
+    // It may have got another name before the kill.
+    if (!findRenamed(put))
+        return PutState::Refused;
+    recordDelivery(put);
+    return PutState::WasDone;
 }
 
 // Where the job stood before the step. The rename's source may be a result in the temporary folder, which is emptied next.

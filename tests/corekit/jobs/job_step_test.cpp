@@ -1638,26 +1638,43 @@ TEST_F(JobSteps, AnEmptyJobIsNotTakenForTheFileThatHeldItsName)
     EXPECT_EQ(identify(to), Newcomer::KnownJob);
 }
 
-// The earlier delivery, whose name was taken, has been fetched since.
-TEST_F(JobSteps, AStartFindsADeliveredJobByItsVersionNumber)
+// The earlier delivery, whose name was taken, has been fetched since. After a kill, a share may still show the file's old name,
+// too.
+TEST_F(JobSteps, AStartFindsADeliveredJobByItsIdentity)
 {
-    const IJT job = enter("in/a.pdf", "a");
-    const QString from = job.getActiveFileName();
-    writeFile(path("end/a2.pdf"), "a");
-    IJT decided = job;
-    decided.setActiveFileName(path("end/a.pdf"));
-    decided.setLeftFlow(true);
-    decided.setOpenStep({.puts = {{.from = StepWork::stagedPath(path("end"), job.getJobId()),
-                                   .to = path("end/a.pdf"),
-                                   .duplicates = u"Add version number"_s,
-                                   .delivered = DeliveredJob{.arrival = 7}.toText(),
-                                   .identity = platform::identityOf(path("end/a2.pdf"))}},
-                         .drops = {from}});
-    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
-    restart();
-    EXPECT_FALSE(QFile::exists(from));
-    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName(), path("end/a2.pdf"));
-    EXPECT_EQ(DeliveredJob::recordOf(path("end/a2.pdf")).arrival, 7U);
+    const auto showOldName = [&](const QString &staged) {
+        ASSERT_EQ(::link(QFile::encodeName(path("end/a2.pdf")), QFile::encodeName(staged)), 0);
+        refuseCalls({{SYS_renameat2, ENOENT}});
+    };
+    const std::tuple<QString, QString, std::function<void(QString)>> cases[] = {
+        {u"Add version number"_s, u"a2.pdf"_s, [](const QString &) {}},
+        {u"Add version number"_s, u"a2.pdf"_s, showOldName},
+        {StepWork::overwrite, u"a.pdf"_s, [](const QString &staged) { writeFile(staged, "old"); }}};
+    for (const auto &[duplicates, name, prepare] : cases) {
+        const IJT job = enter("in/a.pdf", "a");
+        const QString from = job.getActiveFileName();
+        const QString staged = StepWork::stagedPath(path("end"), job.getJobId());
+        const QString delivered = path("end/") + name;
+        writeFile(delivered, "a");
+        IJT decided = job;
+        decided.setActiveFileName(path("end/a.pdf"));
+        decided.setLeftFlow(true);
+        decided.setOpenStep({.puts = {{.from = staged,
+                                       .to = path("end/a.pdf"),
+                                       .duplicates = duplicates,
+                                       .delivered = DeliveredJob{.arrival = 7}.toText(),
+                                       .identity = platform::identityOf(delivered)}},
+                             .drops = {from}});
+        ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
+        std::thread([&] {
+            prepare(staged);
+            restart();
+        }).join();
+        EXPECT_FALSE(QFile::exists(from));
+        EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName(), delivered);
+        EXPECT_EQ(DeliveredJob::recordOf(delivered).arrival, 7U);
+        EXPECT_EQ(contentOf(delivered), "a");
+    }
 }
 
 // Its share breaks when a later result is about to take its place. Only this folder holds the job then.
