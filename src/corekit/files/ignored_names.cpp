@@ -33,6 +33,14 @@ bool isIgnoredName(const QString &name)
     return isTemporary && JobName::getPrefix(name).isEmpty();
 }
 
+QString visibleName(const QString &name)
+{
+    if (!isIgnoredName(name))
+        return name;
+    const QString other = u'_' + name;
+    return visibleName(isIgnoredName(other) ? name + u'_' : other);
+}
+
 // On SMB shares, Macs write another character for the carriage return.
 bool isFolderIcon(const QString &name)
 {

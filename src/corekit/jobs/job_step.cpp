@@ -3,6 +3,7 @@
 #include "corekit/base/lease.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/ignored_names.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
@@ -242,11 +243,15 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     QString fileName = JobName::fixupUnallowedSymbols(JobName::fitting(wanted));
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
+    const bool losesPrefix = item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME);
+    const bool isForNextFlow = losesPrefix && IFlowManager::instance()->takesJobsFrom(folder);
+    if (isForNextFlow)
+        fileName = visibleName(fileName);
     fileName = JobName::make(item.ticket.getJobId(), fileName);
-    if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
+    if (losesPrefix) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         // What another flow has still to take is no earlier delivery, but a job.
-        if (item.duplicates == StepWork::overwrite && IFlowManager::instance()->takesJobsFrom(folder))
+        if (item.duplicates == StepWork::overwrite && isForNextFlow)
             item.duplicates = StepWork::addVersion;
         // It was shortened with its prefix, so there is room for a version number and the "._" of a companion.
         fileName = JobName::fileNameWithoutPrefix(fileName);

@@ -1,5 +1,6 @@
 #include "server/transfer/received_mail.h"
 
+#include "corekit/files/ignored_names.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/metadata/metadata_manager.h"
@@ -11,13 +12,6 @@
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
-
-// Subjects may begin with dots, and a web shop without a name for its file calls it ".pdf". People would not see it in a last
-// folder, nor would another flow.
-static QString visibleName(const QString &name)
-{
-    return name.startsWith(u'.') ? u'_' + name : name;
-}
 
 ReceivedMail::ReceivedMail(const FlowObject &element, const QString &login, ILogInterface &log)
     : m_element(element), m_login(login), m_log(log)
@@ -66,6 +60,8 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     const QString folder = m_element.getFieldAsString(internalFolderField);
     JobStep step(flow->getId(), flow->getFlowName());
     for (const MailFile &part : std::as_const(m_mail.files)) {
+        // Subjects may begin with dots, and a web shop without a name for its file calls it ".pdf". People would not see it in a
+        // last folder.
         IJT &ticket = step.putNewJob(part.path, folder, visibleName(part.name));
         if (!attachEmailDataset(ticket)) {
             m_log.log(LogType::Error, u"Can't save the text of the message '%1'"_s, m_mail.data.subject, LogWeight::Decisive);

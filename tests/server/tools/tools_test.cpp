@@ -277,6 +277,19 @@ protected:
             if (element.getName() == "Out")
                 setFields(element, {{"DuplicateLogic", "Overwrite"}});
     }
+
+    // Another flow takes the jobs out of Out to this folder, in which they may replace each other.
+    QString end() const { return server.root() + "/end"; }
+    void startWithNextFlow()
+    {
+        FlowMaker next("2", "Next");
+        const FlowObject last = next.folder("End", end());
+        setFields(last, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+        next.connect(next.folder("Out", out()), last);
+        ASSERT_TRUE(maker.save(server.dataFolder("flows")) && next.save(server.dataFolder("flows")));
+        server.reactivate("1;2");
+        ASSERT_TRUE(server.start());
+    }
 };
 
 } // namespace
@@ -437,6 +450,20 @@ TEST_F(ToolFlow, ACharacterThatNoNameMayHoldAddsAChecksumOnlyBesideAnotherJob)
     EXPECT_TRUE(arrives("Flyer 12:26.pdf", "corrected slash", "Flyer 12_26.pdf"));
     EXPECT_TRUE(arrives("Flyer 12_26.pdf", "corrected line", "Flyer 12_26~00C91F26.pdf"));
     EXPECT_EQ(results().size(), 2);
+}
+
+TEST_F(ToolFlow, JobsWhoseNamesTheServerHasToChangeAllArriveAtTheEndOfTheNextFlow)
+{
+    build("Uncompress");
+    startWithNextFlow();
+    // An archive may hold what no folder would give to a flow.
+    const QMap<QString, QString> names{{".pdf", "_.pdf"}, {"b.part", "b.part_"}, {"Thumbs.db", "_Thumbs.db"}};
+    for (const auto &[name, last] : names.asKeyValueRange()) {
+        writeFile(server.root() + "/job", name.toUtf8());
+        ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/job", server.root() + "/job.zip", {.innerName = name}));
+        ASSERT_TRUE(QFile::rename(server.root() + "/job.zip", in() + "/job.zip"));
+        EXPECT_TRUE(waitFor([&] { return contentOf(end() + '/' + last) == name; })) << name;
+    }
 }
 
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArriveWhenTheyArePackedLater)
