@@ -134,15 +134,19 @@ QString JobName::shortened(const QString &name, qsizetype bytes)
 
 QString JobName::keepDistinct(const QString &name, const QString &originalName)
 {
+    if (originalName.isEmpty())
+        return name;
     const auto [base, suffix] = splitOffSuffix(name);
     const QString changedName = fixupUnallowedSymbols(originalName);
+    const QString changedBase = splitOffSuffix(changedName).first;
+    const bool onlyAccentsDiffer = changedName == originalName.normalized(QString::NormalizationForm_C);
     // "a.pdf.zip" holds the whole name of "a.pdf".
     const bool holdsWholeName = base == changedName;
-    // Otherwise an element has given the job another name since.
-    if (originalName.isEmpty() || (!holdsWholeName && base != splitOffSuffix(changedName).first))
+    const bool isRenamed = !holdsWholeName && base != changedBase;
+    // "Proof a_b.pdf" may still meet another one.
+    if (isRenamed && (onlyAccentsDiffer || !base.contains(changedBase)))
         return name;
     const QString originalBase = holdsWholeName ? originalName : splitOffSuffix(originalName).first;
-    const bool onlyAccentsDiffer = changedName == originalName.normalized(QString::NormalizationForm_C);
     if (onlyAccentsDiffer && (originalBase + suffix).toUtf8().size() <= longestNameInBytes)
         return originalBase + suffix;
     return withChecksum(name, originalName.toUtf8());

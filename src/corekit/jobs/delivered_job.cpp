@@ -12,6 +12,8 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <cerrno>
+
 #include <zlib.h>
 
 using namespace Qt::StringLiterals;
@@ -40,6 +42,14 @@ quint64 checksumOf(const QString &text)
     return ::crc32(0, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size()));
 }
 
+// Of a job that came from another flow, only the number is known.
+quint64 partNumberOf(const QString &path)
+{
+    bool isNumber = false;
+    const quint64 number = path.toULongLong(&isNumber);
+    return isNumber ? number : checksumOf(path);
+}
+
 // The name counts, too: a folder that people have renamed is theirs.
 quint64 fingerprintOf(const Extent &extent, const QString &name)
 {
@@ -57,7 +67,7 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     return {.arrival = ticket.getArrivalStamp(),
             .fingerprint = fingerprintOf(extent, name),
             .family = JobName::numberOf(ticket.getFamilyID()).value_or(0),
-            .part = checksumOf(ticket.getPartPath()),
+            .part = partNumberOf(ticket.getPartPath()),
             .wholeName = mayMeetOthers ? wholeName : QString()};
 }
 
@@ -119,6 +129,31 @@ DeliveredJob DeliveredJob::at(const QString &path)
 {
     const QByteArray note = platform::noteOf(path);
     return note.isEmpty() ? recordOf(path) : fromText(QString::fromUtf8(note));
+}
+
+DeliveredJob DeliveredJob::forNextFlow(const QString &name) const
+{
+    DeliveredJob job = *this;
+    if (JobName::keepDistinct(name, wholeName) == name)
+        job.wholeName.clear();
+    return job;
+}
+
+void DeliveredJob::passOn(const QString &path, IJT &newcomer)
+{
+    // Most files come from people. Their disk says so, and the record need not be asked.
+    if (platform::noteOf(path).isEmpty() && errno == ENODATA)
+        return;
+    const DeliveredJob job = at(path).forNextFlow(fileNameOf(path));
+    const bool isOneOfSeveral = job.part || !job.wholeName.isEmpty();
+    if (!isOneOfSeveral || !job.isStill(path))
+        return;
+    if (!job.wholeName.isEmpty())
+        newcomer.setOriginalName(job.wholeName);
+    if (job.part) {
+        newcomer.setFamilyID(JobName::prefixFor(quint32(job.family)));
+        newcomer.setPartPath(QString::number(job.part));
+    }
 }
 
 // The name comes last, since it may hold anything.

@@ -40,6 +40,14 @@ struct DeliveredJob
     // False where the disk has no place for it.
     [[nodiscard]] bool writeTo(const QString &file) const;
 
+    // What the next flow has to know of the job with this name. What an element has cut off is not passed on: there, "Prices.pdf"
+    // replaces yesterday's, which was made from "Prices.30.eps".
+    DeliveredJob forNextFlow(const QString &name) const;
+
+    // For a file that comes into a flow. When another flow has left it there, its new ticket gets what tells the job from others
+    // of the same name.
+    static void passOn(const QString &path, IJT &newcomer);
+
     QString toText() const;
     static DeliveredJob fromText(const QString &);
 

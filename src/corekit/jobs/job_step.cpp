@@ -250,15 +250,14 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     fileName = JobName::make(item.ticket.getJobId(), fileName);
     if (losesPrefix) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
-        // What another flow has still to take is no earlier delivery, but a job.
-        if (item.duplicates == StepWork::overwrite && isForNextFlow)
-            item.duplicates = StepWork::addVersion;
         // It was shortened with its prefix, so there is room for a version number and the "._" of a companion.
         fileName = JobName::fileNameWithoutPrefix(fileName);
         // Accents are spelled as at first. Other changes only matter where another job has the name; see DeliveredJob.
         const QString distinct = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
         if (item.duplicates == StepWork::overwrite && distinct.normalized(QString::NormalizationForm_C) == fileName)
             fileName = distinct;
+        if (isForNextFlow && (item.duplicates == StepWork::overwrite || item.duplicates == StepWork::addVersion))
+            item.duplicates = StepWork::forNextFlow;
     }
     // An element without a folder has none at all, and the step refuses to go there.
     item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);
@@ -270,13 +269,15 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
 void JobStep::noteDelivery(Item &item, const QString &file)
 {
     // A result that takes the place of its own job overwrites, too.
-    const bool isDelivery = item.ticket.hasLeftFlow() && item.duplicates == StepWork::overwrite;
-    if (!isDelivery)
+    const bool mayReplace = item.duplicates == StepWork::overwrite;
+    if (!item.ticket.hasLeftFlow() || (!mayReplace && item.duplicates != StepWork::forNextFlow))
         return;
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
+    if (!mayReplace)
+        job = job.forNextFlow(fileNameOf(item.ticket.getActiveFileName()));
     if (job.writeTo(file))
         return;
-    if (!job.wholeName.isEmpty()) {
+    if (mayReplace && !job.wholeName.isEmpty()) {
         item.ticket.setActiveFileName(job.distinctPath(item.ticket.getActiveFileName()));
         job = DeliveredJob::of(item.ticket, file);
     }

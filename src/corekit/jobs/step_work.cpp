@@ -186,9 +186,11 @@ MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
             return result;
         answer = job.answerAt(put.to, isFolder);
     }
-    if (answer == Answer::Replaces)
+    if (answer == Answer::Replaces && put.duplicates == StepWork::overwrite)
         return replaceDelivery(put, log);
-    log.log(LogType::Warning, u"'%1' stays, since it is not just an earlier job; the new one gets a version number"_s, put.to);
+    if (put.duplicates == StepWork::overwrite)
+        log.log(LogType::Warning, u"'%1' stays, since it is not just an earlier job; the new one gets a version number"_s,
+                put.to);
     // It replaces nothing, so if the step fails, this file is what has to go.
     put.duplicates = StepWork::addVersion;
     return renameToNextVersion(put);
@@ -212,7 +214,7 @@ MoveResult renameByRule(OpenStep::Put &put, bool isLast, ILogInterface &log)
     const MoveResult result = moveOverLeftover(put.from, put.to, put.identity);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    if (put.duplicates == StepWork::overwrite)
+    if (put.duplicates == StepWork::overwrite || put.duplicates == StepWork::forNextFlow)
         return settleWithEarlierJob(put, log);
     if (put.duplicates == StepWork::addVersion)
         return renameToNextVersion(put);

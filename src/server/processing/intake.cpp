@@ -5,6 +5,7 @@
 #include "corekit/files/file_types.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
@@ -278,6 +279,7 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     IJT *const ticket = putFoundItem(step, folder, element, path, name);
     if (!ticket)
         return u"it can be measured"_s;
+    DeliveredJob::passOn(path, *ticket);
     ticket->setState(IJTState::New);
     ticket->addOccurrence(detected(flow, element));
     if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder))

@@ -116,6 +116,7 @@ TEST(JobName, AnArchiveOfAJobWhoseNameWasChangedReplacesNoOther)
     EXPECT_NE(archive, JobName::keepDistinct("a_b.pdf.zip", "a?b.pdf"));
     EXPECT_NE(archive, "a_b.pdf.zip");
     EXPECT_EQ(JobName::keepDistinct("report.zip", "a:b.pdf"), "report.zip");
+    EXPECT_NE(JobName::keepDistinct("Proof a_b.pdf", "a:b.pdf"), "Proof a_b.pdf");
 }
 
 // Asked, never tried: a fault here would cost the machine.

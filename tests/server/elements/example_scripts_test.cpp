@@ -103,6 +103,16 @@ protected:
         return QDir(folder(name)).entryList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
     }
 
+    // In order.
+    QStringList contentsOf(const QString &name) const
+    {
+        QStringList contents;
+        for (const QString &file : entries(name))
+            contents << contentOf(folder(name) + '/' + file);
+        contents.sort();
+        return contents;
+    }
+
     ServerProcess server{ServerProcess::Pace::Quick,
                          {{"Processing/ConcurrentExternalProcesses", "2"}, {"Processing/ConcurrentSlotsAvailable", "2"}}};
 };
@@ -424,6 +434,22 @@ TEST_F(ExampleScripts, AFileReplacesTheOneWhoseNameTheScriptGivesIt)
         EXPECT_TRUE(waitFor([&] { return contentOf(folder("out/Prices.pdf")) == day; }));
     }
     EXPECT_EQ(entries("out"), QStringList("Prices.pdf"));
+}
+
+// The server calls both jobs "Flyer 12_26.pdf".
+TEST_F(ExampleScripts, JobsWhoseNamesTheServerMadeEqualStayApartUnderTheNamesThatAScriptMakesOfThem)
+{
+    startScript("function jobArrived(s, job) { job.sendToSingle(job.getPath(), 'Proof ' + job.getNameProper() + '_small.pdf'); }",
+                "Yes");
+    for (const QString version : {"first", "corrected"}) {
+        QStringList wanted;
+        for (const QString name : {"Flyer 12:26.pdf", "Flyer 12_26.pdf"}) {
+            writeFile(folder("in/" + name), (name + version).toUtf8());
+            wanted << name + version;
+        }
+        EXPECT_TRUE(waitFor([&] { return contentsOf("out") == wanted; })) << contentsOf("out").join('|');
+    }
+    EXPECT_TRUE(entries("out").contains("Proof Flyer 12_26_small.pdf")) << entries("out").join('|');
 }
 
 TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)

@@ -457,13 +457,33 @@ TEST_F(ToolFlow, JobsWhoseNamesTheServerHasToChangeAllArriveAtTheEndOfTheNextFlo
     build("Uncompress");
     startWithNextFlow();
     // An archive may hold what no folder would give to a flow.
-    const QMap<QString, QString> names{{".pdf", "_.pdf"}, {"b.part", "b.part_"}, {"Thumbs.db", "_Thumbs.db"}};
+    const QMap<QString, QString> names{{".pdf", "_.pdf"},
+                                       {"b.part", "b.part_"},
+                                       {"Thumbs.db", "_Thumbs.db"},
+                                       {"Flyer 12:26.pdf", "Flyer 12_26.pdf"},
+                                       {"Flyer 12_26.pdf", "Flyer 12_26~00C91F26.pdf"}};
     for (const auto &[name, last] : names.asKeyValueRange()) {
         writeFile(server.root() + "/job", name.toUtf8());
         ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/job", server.root() + "/job.zip", {.innerName = name}));
         ASSERT_TRUE(QFile::rename(server.root() + "/job.zip", in() + "/job.zip"));
         EXPECT_TRUE(waitFor([&] { return contentOf(end() + '/' + last) == name; })) << name;
     }
+}
+
+TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOtherInTheNextFlow)
+{
+    build("JobDismantler", {{"SubfolderLevels", "2"}});
+    overwriteLastFolder();
+    startWithNextFlow();
+    for (const char *part : {"back", "front", "inside"})
+        writeFile(server.root() + "/order/" + part + "/print.pdf", part);
+    ASSERT_TRUE(QDir().rename(server.root() + "/order", in() + "/order"));
+    const auto found = [&] { return FileHandler::getFileList(end()); };
+    EXPECT_TRUE(waitFor([&] { return found().size() == 3; })) << found().join('|');
+
+    writeFile(in() + "/order/tomorrow/print.pdf", "tomorrow");
+    EXPECT_TRUE(waitFor([&] { return contentOf(end() + "/print.pdf") == "tomorrow"; })) << "another order replaces it";
+    EXPECT_EQ(found().size(), 3);
 }
 
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArriveWhenTheyArePackedLater)
