@@ -338,10 +338,10 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeOutputOfApplication(GAOut
     const QStringList removed = results >= lastResult ? originals : QStringList();
     for (const QString &file : removed)
         step.removeWithStep(file);
-    // A step that only gives a file its prefix does not flush it, but now the original goes. Some applications let nobody read
-    // their results: those can't be flushed.
-    if (!removed.isEmpty() && !FileHandler::flush(path) && errno != EACCES)
-        return u"its disk has it, and its original can go"_s;
+    // A step that only gives a file its prefix does not flush it, but the original goes with the last of them. Some applications
+    // let nobody read their results: those can't be flushed.
+    if (!originals.isEmpty() && !FileHandler::flush(path) && errno != EACCES)
+        return u"its disk has it"_s;
     if (!step.commit(Logging::instance())) {
         if (QFileInfo::exists(path) && !m_reported.repeats(path))
             log_assert("Failed to rename added file: "_L1 + path, intakeSource);

@@ -1375,6 +1375,26 @@ TEST_F(Intake, AJobLeavesItsApplicationWithTheLastResult)
     EXPECT_EQ(filesIn("out").size(), 6);
 }
 
+// After a power cut, nothing would be left of it when its job has gone with the next one.
+TEST_F(Intake, AResultOfSeveralIsTakenOnceItsDiskHasIt)
+{
+    activate(m_maker);
+    ASSERT_TRUE(QDir().mkpath(path("hot")));
+    GAOutputFolder results(path("in"), 10, {std::make_shared<GAInputFolder>(path("hot"), true, 2, 0min, nullptr)});
+    watch(results, "1", m_in);
+    const QString result = path("in/" + fileNameOf(enter("hot").getActiveFileName()));
+    writeFile(result);
+    std::thread([&] {
+        refuseCalls({{SYS_fsync, EIO}});
+        scan(results);
+    }).join();
+    EXPECT_TRUE(QFile::exists(result));
+    EXPECT_TRUE(waitFor([&] {
+        scan(results);
+        return !QFile::exists(result);
+    }));
+}
+
 // Somebody has put a copy of it into the application's folder.
 TEST_F(Intake, AJobThatLiesElsewhereStaysWhenItsCopyLeavesAnApplication)
 {
