@@ -173,6 +173,8 @@ QComboBox *StatisticsPane::makeChoice(const QString &key, const QStringList &ent
     auto *choice = new QComboBox;
     choice->addItems(entries);
     choice->setCurrentIndex(GuiLib::readDesignerSetting(key, first).toInt());
+    // Panes that can't become narrow enough for the window cover each other.
+    choice->setMinimumWidth(space(20));
     connect(choice, &QComboBox::activated, this, [this, key](int index) {
         GuiLib::writeDesignerSetting(key, index);
         refresh();

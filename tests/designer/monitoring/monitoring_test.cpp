@@ -584,6 +584,16 @@ TEST(Statistics, SayWhenThereIsNoServerToAsk)
     EXPECT_TRUE(waitFor([&] { return notice->text() == u"The statistics cannot be read."_s; }));
 }
 
+TEST(Statistics, FitBesideEachOtherWhateverTheirTextsNeed)
+{
+    constexpr int halfOfASmallWindow = 400;
+    Server server;
+    StatisticsPane pane(1, server.connection);
+    for (QComboBox *choice : pane.findChildren<QComboBox *>())
+        choice->addItem(QString(100, u'm'));
+    EXPECT_LT(pane.minimumSizeHint().width(), halfOfASmallWindow);
+}
+
 TEST(Folders, ComeAndGoAsOnTheDisk)
 {
     QTemporaryDir place;
