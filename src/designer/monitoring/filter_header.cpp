@@ -182,6 +182,13 @@ QSize FilterHeader::sizeHint() const
     return {size.width(), size.height() + fieldHeight()};
 }
 
+void FilterHeader::setModel(QAbstractItemModel *model)
+{
+    QHeaderView::setModel(model);
+    for (int column = 0; column < std::min(count(), logColumns); ++column)
+        m_fields[size_t(column)]->setAccessibleName(model->headerData(column, Qt::Horizontal).toString());
+}
+
 void FilterHeader::updateGeometries()
 {
     QHeaderView::updateGeometries();

@@ -27,6 +27,7 @@ public:
     void keepFields(const QString &key, const LogFilter::Texts &first = {});
 
     QSize sizeHint() const override;
+    void setModel(QAbstractItemModel *model) override;
 
 signals:
     // Comes a moment after the last key.

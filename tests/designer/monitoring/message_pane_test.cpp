@@ -173,6 +173,7 @@ TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
     ASSERT_TRUE(waitFor([&] { return pane.rows() == 7000; }));
     EXPECT_FALSE(pane.button()->isEnabled());
     EXPECT_EQ(pane.button()->toolTip(), u"To enable searching, enter search terms in the filter fields at the top"_s);
+    EXPECT_EQ(pane.field(messageColumn)->accessibleName(), u"Message"_s);
 
     pane.type(messageColumn, u"needle"_s);
     ASSERT_TRUE(waitFor([&] { return pane.rows() == 1; }));
