@@ -154,12 +154,13 @@ void FilterHeader::keepFields(const QString &key, const LogFilter::Texts &first)
 {
     for (size_t column = 0; column < m_fields.size(); ++column) {
         QComboBox *field = m_fields[column];
-        const QStringList kept = readDesignerSetting(key + u'/' + field->objectName(), QStringList(first[column])).toStringList();
+        const QStringList kept = readDesignerSetting(key + u'/' + field->objectName()).toStringList();
         field->addItems(kept.mid(1, mostItems - 1));
-        field->setEditText(kept.value(0));
+        field->setEditText(kept.value(0, first[column]));
         field->lineEdit()->home(false);
     }
     m_key = key;
+    m_first = first;
     connect(this, &FilterHeader::filterChanged, this, &FilterHeader::storeFields);
 }
 
@@ -167,8 +168,12 @@ void FilterHeader::storeFields() const
 {
     if (m_key.isEmpty())
         return;
-    for (const QComboBox *field : m_fields)
-        writeDesignerSetting(m_key + u'/' + field->objectName(), QStringList(field->currentText()) + wordsBefore(*field));
+    for (size_t column = 0; column < m_fields.size(); ++column) {
+        const QComboBox &field = *m_fields[column];
+        const QStringList texts = QStringList(field.currentText()) + wordsBefore(field);
+        const bool isFirst = texts == QStringList(m_first[column]);
+        writeDesignerSetting(m_key + u'/' + field.objectName(), isFirst ? QStringList() : texts);
+    }
 }
 
 int FilterHeader::fieldHeight() const

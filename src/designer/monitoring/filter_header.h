@@ -23,7 +23,8 @@ public:
     // Forgets earlier words. Those in the fields stay.
     void clearHistory();
 
-    // Restores the fields from the settings now, and stores them whenever they have changed.
+    // Restores the fields from the settings now, and stores them whenever they have changed. What they begin with is in the
+    // user's language, so it is not stored.
     void keepFields(const QString &key, const LogFilter::Texts &first = {});
 
     QSize sizeHint() const override;
@@ -50,6 +51,7 @@ private:
     std::array<QComboBox *, logColumns> m_fields;
     QTimer *m_pause;
     QString m_key;
+    LogFilter::Texts m_first;
 };
 
 } // namespace GuiLib

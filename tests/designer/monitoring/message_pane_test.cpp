@@ -26,6 +26,7 @@
 #include <QTableView>
 #include <QTest>
 #include <QToolButton>
+#include <QTranslator>
 
 using namespace Qt::StringLiterals;
 using GuiLib::MessagePane;
@@ -289,6 +290,29 @@ TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
     pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
     QTest::keySequence(pane.table(), QKeySequence::Copy);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), u"Two"_s);
+}
+
+TEST(MessagePane, BeginsWithErrorsAlsoAfterTheLanguageHasChanged)
+{
+    struct German : QTranslator
+    {
+        QString translate(const char *, const char *text, const char *, int) const override
+        {
+            return text == "Error"_L1 ? u"Fehler"_s : QString();
+        }
+        bool isEmpty() const override { return false; }
+    };
+    const StandIn server;
+    OstrelConnection connection;
+    const auto typesShown = [&connection] {
+        const MessagePane pane(3, connection);
+        EXPECT_TRUE(waitFor([] { return GuiLib::readDesignerSetting(u"MessagePane3/filter1"_s).isValid(); }));
+        return pane.findChild<QComboBox *>(u"filter1"_s)->currentText();
+    };
+    EXPECT_EQ(typesShown(), u"Error"_s);
+    German german;
+    QCoreApplication::installTranslator(&german);
+    EXPECT_EQ(typesShown(), u"Fehler"_s);
 }
 
 TEST(MessagePane, TheMenuKeyOpensTheMenuOfTheFirstRow)
