@@ -101,12 +101,14 @@ public:
     }
 };
 
-// Qt takes all that follows a dot for a suffix, and "Jobs v1.2" would get none.
+// Qt takes all that follows a dot for a suffix, and "Jobs v1.2" would get none. A desktop's own dialog adds no suffix before it
+// looks whether the file is there, and would replace it without a question.
 class FileChooser : public QFileDialog
 {
 public:
-    FileChooser(QWidget *parent, const QString &title) : QFileDialog(parent, title)
+    FileChooser(QWidget *parent, const QString &title, bool saves) : QFileDialog(parent, title)
     {
+        setOption(DontUseNativeDialog, saves);
         static TypesByName types; // A thread of the dialog uses it until the very end.
         setIconProvider(&types);
         // By default, sizes and times are cut.
@@ -422,7 +424,7 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
     // The window would wait for ever for a silent share.
     const bool isAway = !ZECore::FileHandler::answers(remembered);
     const QString last = isAway ? start : remembered;
-    auto *dialog = new FileChooser(frontWindow(), title);
+    auto *dialog = new FileChooser(frontWindow(), title, what == Choose::SaveFile);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     prepare(*dialog, what, filter);
     const QFileInfo lastFile(last);

@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QDialogButtonBox>
+#include <QFileDialog>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -33,8 +34,9 @@ TEST(Choose, AFileIsSavedWithItsSuffix)
         writeDesignerSetting(u"Test/Save"_s, folder.path());
         const auto chosen =
             choose(Choose::SaveFile, u"Save"_s, u"Lists (*.xml);;Texts (*.txt)"_s, u"Test/Save"_s, QLatin1String(name));
-        auto *dialog = QApplication::activeModalWidget();
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
         ASSERT_TRUE(dialog);
+        EXPECT_TRUE(dialog->testOption(QFileDialog::DontUseNativeDialog)) << "a desktop's own one knows none of these rules";
         dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Save)->click();
         ASSERT_TRUE(waitFor([&] { return chosen.isFinished(); }));
         EXPECT_EQ(chosen.result(), QStringList(folder.filePath(QLatin1String(saved)))) << name;
