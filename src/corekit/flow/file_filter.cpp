@@ -127,7 +127,7 @@ public:
             if (answer.compare(word, Qt::CaseInsensitive) == 0)
                 return decision;
         }
-        return getPatternsFilter({answer})->matches(file);
+        return getPatternsFilter(splitPatterns(answer))->matches(file);
     }
 
 private:

@@ -114,6 +114,7 @@ TEST_F(Masks, AFailedExpressionLetsNothingThrough)
         EXPECT_FALSE(passes(connect({{mask, document(u"scriptexp"_s, {u"fails"_s})}}), u"a"_s)) << mask;
         const bool includes = mask == "IncludeMask"_L1;
         EXPECT_EQ(passes(connect({{mask, document(u"scriptexp"_s, {u"true"_s})}}), u"a"_s), includes);
+        EXPECT_EQ(passes(connect({{mask, document(u"scriptexp"_s, {u"*.ps;*.pdf"_s})}}), u"a.pdf"_s), includes);
     }
 }
 
