@@ -179,6 +179,13 @@ QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
     return joinWithin(base, checksumText(bytes) + suffix, longestNameInBytes);
 }
 
+QString JobName::withoutChecksum(const QString &name)
+{
+    const auto [base, suffix] = splitOffSuffix(name);
+    const qsizetype end = base.size() - checksumText({}).size();
+    return end > 0 && base[end] == u'~' ? base.left(end) + suffix : name;
+}
+
 QString JobName::fitting(const QString &name)
 {
     const QString composed = name.normalized(QString::NormalizationForm_C);

@@ -40,6 +40,9 @@ struct JobName
     // "a~3F2A91C0.pdf" for "a.pdf": the name with a checksum of these bytes.
     static QString withChecksum(const QString &name, const QByteArray &bytes);
 
+    // "a.pdf" for "a~3F2A91C0.pdf". What looks like a checksum may have been in the name from the beginning.
+    static QString withoutChecksum(const QString &name);
+
     // The name, changed only when it has more bytes than a file name may have here: Windows and Macs count letters. Then its
     // accents are composed, and if it is still too long, a checksum replaces its end. Job names are always composed, and some
     // letters, as in Bengali, take more bytes then, so that counts, too.

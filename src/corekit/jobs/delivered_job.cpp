@@ -156,6 +156,13 @@ void DeliveredJob::passOn(const QString &path, IJT &newcomer)
     }
 }
 
+QString DeliveredJob::ownName(const QString &path)
+{
+    const QString ownPath = folderOf(path) + u'/' + JobName::withoutChecksum(fileNameOf(path));
+    const bool isOwn = ownPath == path || at(path).distinctPath(ownPath) != path;
+    return fileNameOf(isOwn ? path : ownPath);
+}
+
 // The name comes last, since it may hold anything.
 QString DeliveredJob::toText() const
 {

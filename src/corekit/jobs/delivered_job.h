@@ -48,6 +48,10 @@ struct DeliveredJob
     // of the same name.
     static void passOn(const QString &path, IJT &newcomer);
 
+    // The name of the item at this path, or the one that it would have if another job had not had that: "print.pdf" for
+    // "print~3F2A91C0.pdf".
+    static QString ownName(const QString &path);
+
     QString toText() const;
     static DeliveredJob fromText(const QString &);
 

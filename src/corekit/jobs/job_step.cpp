@@ -256,7 +256,7 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
         const QString distinct = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
         if (item.duplicates == StepWork::overwrite && distinct.normalized(QString::NormalizationForm_C) == fileName)
             fileName = distinct;
-        if (isForNextFlow && (item.duplicates == StepWork::overwrite || item.duplicates == StepWork::addVersion))
+        if (isForNextFlow && item.duplicates != StepWork::fail)
             item.duplicates = StepWork::forNextFlow;
     }
     // An element without a folder has none at all, and the step refuses to go there.

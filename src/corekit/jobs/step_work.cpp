@@ -30,7 +30,6 @@ namespace ZECore {
 
 namespace {
 
-constexpr auto failRule = "Fail"_L1;
 constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
 constexpr auto replacedSuffix = ".replaced"_L1;
@@ -210,7 +209,7 @@ MoveResult renameByRule(OpenStep::Put &put, bool isLast, ILogInterface &log)
     if (replacesItsJob(put))
         return replaceJob(put, isLast, log);
     const MoveResult result = moveOverLeftover(put.from, put.to, put.identity);
-    if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
+    if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == StepWork::fail)
         return result;
     if (put.duplicates == StepWork::overwrite || put.duplicates == StepWork::forNextFlow)
         return settleWithEarlierJob(put, log);
@@ -542,7 +541,7 @@ QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
 {
     if (logic == keepPrefixLogic)
         return logic + u':' + jobId;
-    return logic == addVersion || logic == failRule ? logic : overwrite;
+    return logic == addVersion || logic == fail ? logic : overwrite;
 }
 
 QString StepWork::stagedPath(const QString &folder, const QString &jobId)

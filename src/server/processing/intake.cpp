@@ -53,7 +53,7 @@ LogMessage recordFor(LogType type, const char *text, const QString &path, const 
 
 QString nameWithExtension(const QString &path, bool addExtension)
 {
-    const QString name = fileNameOf(path);
+    const QString name = DeliveredJob::ownName(path);
     const QString extension =
         addExtension && QFileInfo(path).isFile() ? FileExtensionManager::getExtension(path).toLower() : QString();
     if (extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension)

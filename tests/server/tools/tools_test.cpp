@@ -271,11 +271,12 @@ protected:
 class ToolFlow : public testing::Test, protected FlowBench
 {
 protected:
-    void overwriteLastFolder()
+    void overwriteLastFolder() { setRuleOfLastFolder("Overwrite"); }
+    void setRuleOfLastFolder(const QString &rule)
     {
         for (const FlowObject &element : maker.flow().getFlowObjects())
             if (element.getName() == "Out")
-                setFields(element, {{"DuplicateLogic", "Overwrite"}});
+                setFields(element, {{"DuplicateLogic", rule}});
     }
 
     // Another flow takes the jobs out of Out to this folder, in which they may replace each other.
@@ -473,13 +474,24 @@ TEST_F(ToolFlow, JobsWhoseNamesTheServerHasToChangeAllArriveAtTheEndOfTheNextFlo
 TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOtherInTheNextFlow)
 {
     build("JobDismantler", {{"SubfolderLevels", "2"}});
-    overwriteLastFolder();
+    setRuleOfLastFolder("Keep unique name");
     startWithNextFlow();
-    for (const char *part : {"back", "front", "inside"})
-        writeFile(server.root() + "/order/" + part + "/print.pdf", part);
-    ASSERT_TRUE(QDir().rename(server.root() + "/order", in() + "/order"));
     const auto found = [&] { return FileHandler::getFileList(end()); };
-    EXPECT_TRUE(waitFor([&] { return found().size() == 3; })) << found().join('|');
+    const auto contents = [&] {
+        QStringList texts;
+        for (const QString &file : found())
+            texts << contentOf(end() + '/' + file);
+        texts.sort();
+        return texts;
+    };
+    // The parts come in any sequence, and each time another one may be first.
+    for (const QString version : {"1", "2", "3", "4"}) {
+        const QStringList parts{"back " + version, "front " + version, "inside " + version};
+        for (const QString &part : parts)
+            writeFile(server.root() + "/order/" + part.section(' ', 0, 0) + "/print.pdf", part.toLatin1());
+        ASSERT_TRUE(QDir().rename(server.root() + "/order", in() + "/order"));
+        EXPECT_TRUE(waitFor([&] { return contents() == parts; })) << contents().join('|');
+    }
 
     writeFile(in() + "/order/tomorrow/print.pdf", "tomorrow");
     EXPECT_TRUE(waitFor([&] { return contentOf(end() + "/print.pdf") == "tomorrow"; })) << "another order replaces it";
