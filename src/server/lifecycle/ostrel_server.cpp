@@ -22,7 +22,6 @@
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/files.h"
 #include "platform/installation.h"
 #include "platform/paths.h"
 #include "scripthost/base_entries_manager.h"
@@ -503,8 +502,7 @@ void OstrelServer::checkDiskSpace()
     if (!space)
         return;
     const quint64 megabytes = *space / bytesPerMB;
-    const bool lacksInodes =
-        platform::freeInodes(values->root).value_or(FlowSchedule::leastFreeInodes) < FlowSchedule::leastFreeInodes;
+    const bool lacksInodes = FlowSchedule::lacksInodes(values->root);
     DiskSpace now = DiskSpace::Enough;
     if (lacksInodes || megabytes < quint64(values->stopBelowMB))
         now = DiskSpace::TooLittle;

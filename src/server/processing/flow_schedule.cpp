@@ -77,12 +77,17 @@ bool FlowSchedule::activeWithGlobalFolder() const
     return false;
 }
 
+bool FlowSchedule::lacksInodes(const QString &folder)
+{
+    constexpr quint64 leastFree = 200;
+    return platform::freeInodes(folder).value_or(leastFree) < leastFree;
+}
+
 bool FlowSchedule::hasDiskSpace() const
 {
     const auto values = m_settings.values();
     const auto space = FileHandler::getFreeSpace(values->root);
-    const bool hasInodes = platform::freeInodes(values->root).value_or(leastFreeInodes) >= leastFreeInodes;
-    return hasInodes && (!space || *space >= quint64(values->stopBelowMB) << 20);
+    return !lacksInodes(values->root) && (!space || *space >= quint64(values->stopBelowMB) << 20);
 }
 
 bool FlowSchedule::mayStart(const Flow &flow) const
@@ -90,6 +95,10 @@ bool FlowSchedule::mayStart(const Flow &flow) const
     const QString name = flow.getFlowName();
     if (m_refuses || m_flows.getFlowState(flow.getId()) != FlowState::Ready) {
         reportFlow(LogType::Error, "Flow '%1' is not ready for activation", name, name);
+        return false;
+    }
+    if (lacksInodes(m_settings.values()->root)) {
+        reportFlow(LogType::Error, "The disk with the server's data takes hardly any more files", {}, name);
         return false;
     }
     if (!hasDiskSpace()) {

@@ -70,8 +70,8 @@ public:
 
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
 
-    // With fewer free inodes than this on the disk with the data, no flow runs.
-    static constexpr quint64 leastFreeInodes = 200;
+    // True when the folder's disk takes hardly any more files. While that is so where the server has its data, no flow runs.
+    static bool lacksInodes(const QString &folder);
 
 private:
     bool hasDiskSpace() const;

@@ -3,6 +3,7 @@
 #include "platform/settings_store.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
+#include "server/support/scratch_volume.h"
 #include "support/files.h"
 #include "support/thread_shortage.h"
 #include "support/wait.h"
@@ -278,6 +279,21 @@ TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
     EXPECT_EQ(reactivateWhile("0"), FlowState::Ready) << "it is still full";
     stopBelow("0");
     EXPECT_EQ(reactivateWhile("0"), FlowState::Starting);
+}
+
+// Otherwise people look for space, of which there is enough.
+TEST_F(Schedule, AFlowThatCannotStartTellsThatTheDiskTakesNoMoreFiles)
+{
+    if (!enterMountNamespace())
+        GTEST_SKIP() << "This user may not mount file systems.";
+    submit("1");
+    stopBelow("0");
+    ScratchVolume disk = ScratchVolume::memory(settings.values()->root, "nr_inodes=100");
+    ASSERT_TRUE(disk.mount());
+    const auto log = std::make_shared<ReactivationLog>([] {});
+    Logging::instance().attach(log);
+    EXPECT_FALSE(schedule.startFlowById("1"));
+    EXPECT_TRUE(log->errors.first().contains("more files")) << log->errors.first();
 }
 
 TEST_F(Schedule, AFlowHasStoppedOnlyWhenItsJobsHaveEnded)
