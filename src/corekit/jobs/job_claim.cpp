@@ -33,9 +33,8 @@ JobClaim::~JobClaim()
 bool JobClaim::save(const IJT &ticket)
 {
     IJT saved = ticket;
-    // That of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
     if (ticket.hasLeftFlow())
-        saved.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
+        StepWork::forgetWhatIsDone(saved);
     if (!*this || !TicketStore::instance().write(saved, TicketStore::Flush::Yes))
         return false;
     m_ticket = saved;
@@ -48,8 +47,7 @@ void JobClaim::noteMovedTo(const QString &path)
     if (m_ticket.getState() == IJTState::Waiting && folderOf(path) != folderOf(m_ticket.getActiveFileName()))
         m_ticket.setState(IJTState::New);
     m_ticket.setActiveFileName(path);
-    // The ticket may still list the renames of its last step. To repeat them could bring the job back to where it was.
-    m_ticket.setOpenStep(StepWork::leftoversOf(m_ticket.openStep()));
+    StepWork::forgetWhatIsDone(m_ticket);
 }
 
 bool JobClaim::removeTicket()

@@ -815,8 +815,7 @@ bool JobStep::withdraw()
     IJT ticket = claim->ticket();
     // It is unchanged when the decision could not be written, as on a full disk. That must not fail a second time.
     const bool isUnchanged = store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
-    // The ticket of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
-    ticket.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
+    StepWork::forgetWhatIsDone(ticket);
     const bool isWithdrawn = isUnchanged || store.write(ticket, flushIf(m_isFlushed));
     // Otherwise the job would seem to have been moved back by hand, and begin anew where it lies.
     if (!isWithdrawn)

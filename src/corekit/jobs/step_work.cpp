@@ -616,6 +616,11 @@ OpenStep StepWork::leftoversOf(const OpenStep &step)
     return rest;
 }
 
+void StepWork::forgetWhatIsDone(IJT &ticket)
+{
+    ticket.setOpenStep(leftoversOf(ticket.openStep()));
+}
+
 bool StepWork::complete(IJT &ticket)
 {
     const QList<OpenStep::Put> decided = ticket.openStep().puts;

@@ -49,6 +49,10 @@ struct StepWork
     // What a step was to remove and could not, and is still to be removed. Its renames have been done.
     static OpenStep leftoversOf(const OpenStep &);
 
+    // The ticket of a finished job still lists what was done last. Call this before it is written among those of jobs on their
+    // way, or a start would repeat that.
+    static void forgetWhatIsDone(IJT &);
+
     // Completes the step of a ticket that was found at a start, and takes it out of the ticket. Repeating it is safe. False: a
     // folder can't be reached, so the step stays open and nothing was removed.
     static bool complete(IJT &);

@@ -19,7 +19,8 @@ struct OpenStep
         QString from;
         QString to;
 
-        // The destination's "DuplicateLogic" where the name has no prefix and may be taken; else empty.
+        // What to do when the name is taken; see StepWork::duplicateRule(). Empty for a new name with the job's own prefix, which
+        // no other file can have.
         QString duplicates;
 
         // The text of the DeliveredJob where the disk can't keep it with the file.
