@@ -290,12 +290,6 @@ IJT &JobStep::decidingTicket()
     return m_jobs.empty() ? m_items.front().ticket : ticketOf(m_jobs.back());
 }
 
-// Empty for files that enter the system.
-QString JobStep::presentFile() const
-{
-    return m_jobs.empty() ? QString() : m_jobs.back().file();
-}
-
 bool JobStep::Item::takesJobItself() const
 {
     return job && take == Take::Move && source == job->file();
@@ -560,7 +554,7 @@ bool JobStep::dropWhatIsLeft()
 std::optional<Extent> JobStep::extentWithoutPieces() const
 {
     Extent rest = *m_listed;
-    const QString present = presentFile();
+    const QString present = m_jobs.back().file();
     for (const OpenStep::Put &put : m_step.puts) {
         // What file managers leave doesn't count among the entries.
         if (!platform::isWithin(put.from, present) || isLeftByFileManager(fileNameOf(put.from).toStdString()))
@@ -642,7 +636,7 @@ bool JobStep::hasJobChanged() const
     };
     if (!m_listed || std::ranges::none_of(m_items, &Item::isStaged))
         return std::ranges::any_of(m_items, hasLeft);
-    const std::optional<Extent> now = Extent::of(QFile::encodeName(presentFile()));
+    const std::optional<Extent> now = Extent::of(QFile::encodeName(m_jobs.back().file()));
     return !now || differ(m_listed, now);
 }
 

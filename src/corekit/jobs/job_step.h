@@ -153,7 +153,6 @@ private:
     void noteDelivery(Item &, const QString &file);
     IJT &ticketOf(Job &job) const { return job.item ? job.item->ticket : job.ticket; }
     IJT &decidingTicket();
-    QString presentFile() const;
 
     bool stage();
     bool stageItem(Item &);
