@@ -214,6 +214,7 @@ void GroupsSection::rename()
 
 void GroupsSection::addGroup()
 {
+    reload(); // Another designer may have just used the next name.
     const QString name = GuiLib::numberedName(tr("New Group "), names());
     if (!m_database.createGroup(name))
         return GuiLib::tell(tr("Groups"), tr("The group cannot be stored."));

@@ -238,6 +238,7 @@ void UsersSection::change(const std::function<void(QuillonUser &)> &edit)
 
 void UsersSection::addUser(const QuillonGroup &group)
 {
+    reload(); // Another designer may have just used the next name.
     const QString name = GuiLib::numberedName(tr("New User "), names());
     if (!m_database.createUser(name, group))
         return GuiLib::tell(tr("Users"), tr("The user cannot be stored."));

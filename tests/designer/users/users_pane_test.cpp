@@ -115,6 +115,12 @@ TEST(UsersPane, ShowsWhatAnotherDesignerHasStored)
     ASSERT_TRUE(theirs.openDatabase(server.answer(u"GetUserDatabase"_s)));
     ASSERT_TRUE(theirs.createGroup(u"Theirs"_s));
     EXPECT_TRUE(waitFor([&] { return !groups->findItems(u"Theirs"_s, Qt::MatchExactly).isEmpty(); }));
+
+    ASSERT_TRUE(theirs.createUser(u"New User 1"_s, theirs.getGroups().first()) && theirs.createGroup(u"New Group 1"_s));
+    pane.findChild<QPushButton *>(u"newUser"_s)->click();
+    pane.findChild<QPushButton *>(u"newGroup"_s)->click();
+    EXPECT_EQ(pane.findChild<QLabel *>(u"userTitle"_s)->text(), "New User 2") << "although theirs doesn't show yet";
+    EXPECT_EQ(groups->currentItem()->text(0), "New Group 2");
 }
 
 TEST(UsersPane, SelectsNobodyElseWhenAnotherDesignerChangesUsers)
