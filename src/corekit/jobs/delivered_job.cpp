@@ -158,9 +158,13 @@ void DeliveredJob::passOn(const QString &path, IJT &newcomer)
 
 QString DeliveredJob::ownName(const QString &path)
 {
-    const QString ownPath = folderOf(path) + u'/' + JobName::withoutChecksum(fileNameOf(path));
-    const bool isOwn = ownPath == path || at(path).distinctPath(ownPath) != path;
-    return fileNameOf(isOwn ? path : ownPath);
+    const QString name = fileNameOf(path);
+    const QString ownPath = folderOf(path) + u'/' + JobName::withoutChecksum(name);
+    if (ownPath == path)
+        return name;
+    const DeliveredJob job = at(path);
+    const bool staysDistinct = job.part && job.forNextFlow(name).wholeName == job.wholeName && job.isStill(path);
+    return staysDistinct && job.distinctPath(ownPath) == path ? fileNameOf(ownPath) : name;
 }
 
 // The name comes last, since it may hold anything.

@@ -48,8 +48,8 @@ struct DeliveredJob
     // of the same name.
     static void passOn(const QString &path, IJT &newcomer);
 
-    // The name of the item at this path, or the one that it would have if another job had not had that: "print.pdf" for
-    // "print~3F2A91C0.pdf".
+    // The name for a file that comes into a flow: "print.pdf" for "print~3F2A91C0.pdf", when that is a part of an order that had
+    // to give way to another one, and passOn() still tells the two apart.
     static QString ownName(const QString &path);
 
     QString toText() const;

@@ -492,6 +492,12 @@ TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOtherInTheNextFlow)
         ASSERT_TRUE(QDir().rename(server.root() + "/order", in() + "/order"));
         EXPECT_TRUE(waitFor([&] { return contents() == parts; })) << contents().join('|');
     }
+    const QString last = found().last();
+    QFile corrected(end() + '/' + last);
+    ASSERT_TRUE(corrected.open(QIODevice::Append) && corrected.write(" by hand") > 0);
+    corrected.close();
+    ASSERT_TRUE(corrected.rename(in() + '/' + last));
+    EXPECT_TRUE(waitFor([&] { return found().size() == 3 && contents().join('|').contains("by hand"); })) << found().join('|');
 
     writeFile(in() + "/order/tomorrow/print.pdf", "tomorrow");
     EXPECT_TRUE(waitFor([&] { return contentOf(end() + "/print.pdf") == "tomorrow"; })) << "another order replaces it";
