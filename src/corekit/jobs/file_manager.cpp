@@ -423,13 +423,20 @@ void FileManager::followRenamedFolder(const QString &from, const QString &to)
 std::optional<std::vector<JobClaim>> FileManager::claimJobsOf(const QString &from, const QString &to)
 {
     std::vector<JobClaim> jobs;
-    for (IJT ticket : TicketStore::instance().all()) {
-        if (!ticket.updatePath(from, to))
-            continue;
-        jobs.push_back(claim(ticket.getJobId()));
-        if (!jobs.back())
-            return std::nullopt;
-    }
+    QSet<QString> claimed;
+    // Whoever had a job until its turn came may have made copies of it, which the first look at the tickets could not show.
+    size_t earlier = 0;
+    do {
+        earlier = jobs.size();
+        for (IJT ticket : TicketStore::instance().all()) {
+            if (claimed.contains(ticket.getJobId()) || !ticket.updatePath(from, to))
+                continue;
+            jobs.push_back(claim(ticket.getJobId()));
+            if (!jobs.back())
+                return std::nullopt;
+            claimed.insert(ticket.getJobId());
+        }
+    } while (jobs.size() > earlier);
     return jobs;
 }
 

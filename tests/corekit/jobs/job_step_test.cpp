@@ -590,6 +590,33 @@ TEST_F(JobSteps, ARenamedFolderWaitsForWhoWorksOnAJobInIt)
     EXPECT_TRUE(FileManager::instance().getFileIJT(path("renamed/") + QFileInfo(job.getActiveFileName()).fileName()));
 }
 
+// As when remote users send jobs along several connections at that moment.
+TEST_F(JobSteps, ARenamedFolderTakesTheCopiesAlongThatAreMadeMeanwhile)
+{
+    TicketStore &store = TicketStore::instance();
+    const auto addCopyOf = [&](const IJT &job) {
+        IJT copy = job.createRelated();
+        copy.setActiveFileName(QFileInfo(job.getActiveFileName()).path() + "/_" + copy.getJobId() + "_a.pdf");
+        EXPECT_TRUE(store.create(copy, TicketStore::Flush::No));
+        return copy;
+    };
+    QList<IJT> jobs{enter("in/a.pdf", "a")};
+    while (jobs.size() < 1000)
+        jobs << addCopyOf(jobs.first());
+    {
+        const std::jthread users([&](const std::stop_token &stop) {
+            for (qsizetype i = 0; i < jobs.size() && !stop.stop_requested(); ++i) {
+                if (const JobClaim claim = FileManager::instance().claim(jobs[i].getJobId()))
+                    addCopyOf(claim.ticket());
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        });
+        EXPECT_TRUE(FileManager::instance().renameFolder(path("in"), path("renamed")));
+    }
+    EXPECT_TRUE(
+        std::ranges::none_of(store.all(), [&](const IJT &job) { return job.getActiveFileName().startsWith(path("in/")); }));
+}
+
 // A result that cannot have its name after a kill may lie in the temporary folder, which is emptied next.
 TEST_F(JobSteps, AJobWhoseDecidedStepFailsIsAProblemJobWhereItStood)
 {
