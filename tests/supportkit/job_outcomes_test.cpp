@@ -382,7 +382,7 @@ TEST_F(JobOutcomes, ANewJobMayBeNothingButAReport)
     EXPECT_EQ(files("out") + files("logs"), (QStringList{"a.txt: A", "report.txt: R"}));
 }
 
-TEST_F(JobOutcomes, ANewJobBelongsToTheOwnerOfTheOneThatHasArrived)
+TEST_F(JobOutcomes, ANewJobBelongsToTheOwnerOfTheOneThatHasArrivedAndHasArrivedWithIt)
 {
     IJT job = enter("a.txt", "A");
     job.setOwner("anna");
@@ -391,7 +391,9 @@ TEST_F(JobOutcomes, ANewJobBelongsToTheOwnerOfTheOneThatHasArrived)
         job);
     const QFileInfoList made = QDir(path("out")).entryInfoList(QDir::Files);
     ASSERT_EQ(made.size(), 1);
-    EXPECT_EQ(FileManager::instance().getFileIJT(made.first().filePath()).value_or(IJT()).getOwner(), "anna");
+    const IJT ticket = FileManager::instance().getFileIJT(made.first().filePath()).value_or(IJT());
+    EXPECT_EQ(ticket.getOwner(), "anna");
+    EXPECT_EQ(ticket.getArrivalStamp(), job.getArrivalStamp());
 }
 
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)

@@ -145,9 +145,10 @@ void DeliveredJob::passOn(const QString &path, IJT &newcomer)
     if (platform::noteOf(path).isEmpty() && errno == ENODATA)
         return;
     const DeliveredJob job = at(path).forNextFlow(fileNameOf(path));
-    const bool isOneOfSeveral = job.part || !job.wholeName.isEmpty();
-    if (!isOneOfSeveral || !job.isStill(path))
+    if (!job.isStill(path))
         return;
+    if (job.goesOn)
+        newcomer.setArrivalStamp(job.arrival);
     if (!job.wholeName.isEmpty())
         newcomer.setOriginalName(job.wholeName);
     if (job.part) {
@@ -170,7 +171,7 @@ QString DeliveredJob::ownName(const QString &path)
 // The name comes last, since it may hold anything.
 QString DeliveredJob::toText() const
 {
-    return u"%1/%2.%3.%4/"_s.arg(arrival).arg(fingerprint).arg(family).arg(part) + wholeName;
+    return u"%1/%2.%3.%4.%5/"_s.arg(arrival).arg(fingerprint).arg(family).arg(part).arg(int(goesOn)) + wholeName;
 }
 
 // Earlier versions kept only the name.
@@ -183,6 +184,7 @@ DeliveredJob DeliveredJob::fromText(const QString &text)
             .fingerprint = numbers.section(u'.', 0, 0).toULongLong(),
             .family = numbers.section(u'.', 1, 1).toULongLong(),
             .part = numbers.section(u'.', 2, 2).toULongLong(),
+            .goesOn = numbers.section(u'.', 3, 3) == u"1",
             .wholeName = text.section(u'/', 2)};
 }
 

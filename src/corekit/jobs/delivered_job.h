@@ -75,6 +75,10 @@ struct DeliveredJob
     // Tells the parts of one order apart that have the same name, such as "front/print.pdf" and "back/print.pdf". 0 for others.
     quint64 part = 0;
 
+    // Another flow was to take it from there. In that flow it keeps its place in the order of arrival: a corrected job may have
+    // overtaken it. What people put back into a hot folder has just arrived.
+    bool goesOn = false;
+
     // The whole name of a job from which an element has cut something off, or in which the server had to replace characters. Else
     // empty.
     QString wholeName;

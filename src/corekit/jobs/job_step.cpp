@@ -273,8 +273,10 @@ void JobStep::noteDelivery(Item &item, const QString &file)
     if (!item.ticket.hasLeftFlow() || (!mayReplace && item.duplicates != StepWork::forNextFlow))
         return;
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
-    if (!mayReplace)
+    if (!mayReplace) {
         job = job.forNextFlow(fileNameOf(item.ticket.getActiveFileName()));
+        job.goesOn = true;
+    }
     if (job.writeTo(file))
         return;
     if (mayReplace && !job.wholeName.isEmpty()) {

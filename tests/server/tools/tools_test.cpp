@@ -504,6 +504,25 @@ TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOtherInTheNextFlow)
     EXPECT_EQ(found().size(), 3);
 }
 
+TEST_F(ToolFlow, AJobThatWasOvertakenDoesNotReplaceTheLaterOneAtTheEndOfTheNextFlow)
+{
+    const FlowObject last = maker.folder("Out", out());
+    setFields(last, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+    setFields(maker.connect(maker.folder("In", in()), last), {{"Name", "Slow"}, {"Hold", "Yes"}});
+    maker.connect(maker.folder("Fast", server.root() + "/fast"), last);
+    startWithNextFlow();
+    writeFile(in() + "/order.pdf", "first");
+    ASSERT_TRUE(waitFor([&] { return !QFile::exists(in() + "/order.pdf"); }));
+    writeFile(server.root() + "/fast/order.pdf", "corrected");
+    ASSERT_TRUE(waitFor([&] { return contentOf(end() + "/order.pdf") == "corrected"; }));
+    ASSERT_TRUE(server.stop());
+    ASSERT_TRUE(changeStoredFlow(server.dataFolder("flows") + "/Flow_1.xml", "Slow", {{"Hold", "No"}}));
+    server.reactivate("1;2");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return contentOf(end() + "/order2.pdf") == "first"; }));
+    EXPECT_EQ(contentOf(end() + "/order.pdf"), "corrected");
+}
+
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArriveWhenTheyArePackedLater)
 {
     const FlowObject type = maker.element("FileType", "Type");
