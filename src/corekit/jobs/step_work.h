@@ -49,8 +49,8 @@ struct StepWork
     // What a step was to remove and could not, and is still to be removed. Its renames have been done.
     static OpenStep leftoversOf(const OpenStep &);
 
-    // The ticket of a finished job still lists what was done last. Call this before it is written among those of jobs on their
-    // way, or a start would repeat that.
+    // A ticket may still list what its job's last step has done. Call this before it is written again outside of a step, or a
+    // start would repeat that, and could bring the job back to where it was.
     static void forgetWhatIsDone(IJT &);
 
     // Completes the step of a ticket that was found at a start, and takes it out of the ticket. Repeating it is safe. False: a
