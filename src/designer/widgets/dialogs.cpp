@@ -101,14 +101,11 @@ public:
     }
 };
 
-// Qt takes all that follows a dot for a suffix, and "Jobs v1.2" would get none. A desktop's own dialog adds no suffix before it
-// looks whether the file is there, and would replace it without a question.
 class FileChooser : public QFileDialog
 {
 public:
-    FileChooser(QWidget *parent, const QString &title, bool saves) : QFileDialog(parent, title)
+    FileChooser(QWidget *parent, const QString &title) : QFileDialog(parent, title)
     {
-        setOption(DontUseNativeDialog, saves);
         static TypesByName types; // A thread of the dialog uses it until the very end.
         setIconProvider(&types);
         // By default, sizes and times are cut.
@@ -120,16 +117,23 @@ public:
         files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     }
 
-protected:
-    void accept() override
+    // The suffix that a new file's name lacks, with its dot. Qt takes all that follows a dot for a suffix, and would add none to
+    // "Jobs v1.2".
+    QString missingSuffix() const
     {
         const QFileInfo chosen(selectedFiles().value(0));
         const bool isComplete = chosen.isDir() || std::ranges::any_of(nameFilters(), [&chosen](const QString &filter) {
                                     return suffixOf(filter) == chosen.suffix();
                                 });
-        auto *name = findChild<QLineEdit *>(u"fileNameEdit"_s);
-        if (acceptMode() == AcceptSave && !isComplete && name)
-            name->setText(name->text() + u'.' + defaultSuffix());
+        return acceptMode() != AcceptSave || isComplete ? QString() : u'.' + suffixOf(nameFilters().value(0));
+    }
+
+protected:
+    void accept() override
+    {
+        const QString suffix = missingSuffix();
+        if (auto *name = findChild<QLineEdit *>(u"fileNameEdit"_s); name && !suffix.isEmpty())
+            name->setText(name->text() + suffix);
         QFileDialog::accept();
     }
 
@@ -153,11 +157,8 @@ void prepare(QFileDialog &dialog, Choose what, const QString &filter)
         return;
     }
     dialog.setNameFilter(filter);
-    if (saves) {
-        dialog.setFileMode(QFileDialog::AnyFile);
-        dialog.setDefaultSuffix(suffixOf(filter));
-        return;
-    }
+    if (saves)
+        return dialog.setFileMode(QFileDialog::AnyFile);
     dialog.setFileMode(what == Choose::OpenFiles ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
 }
 
@@ -424,7 +425,7 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
     // The window would wait for ever for a silent share.
     const bool isAway = !ZECore::FileHandler::answers(remembered);
     const QString last = isAway ? start : remembered;
-    auto *dialog = new FileChooser(frontWindow(), title, what == Choose::SaveFile);
+    auto *dialog = new FileChooser(frontWindow(), title);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     prepare(*dialog, what, filter);
     const QFileInfo lastFile(last);
@@ -435,8 +436,17 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
         dialog->selectFile(name);
 
     const Answer<QStringList> answer;
-    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer, rememberKey](int result) {
-        const QStringList chosen = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
+    QObject::connect(dialog, &QDialog::finished, dialog, [=](int result) {
+        QStringList chosen = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
+        // A desktop's own dialog adds no suffix, and has not looked for the file that has one. It opens again with the whole
+        // name, and then asks before it replaces that file.
+        if (const QString suffix = dialog->missingSuffix(); !chosen.isEmpty() && !suffix.isEmpty()) {
+            chosen.first() += suffix;
+            if (ZECore::FileHandler::exists(chosen.first()) == true) {
+                choose(what, title, filter, rememberKey, chosen.first()).then(answer);
+                return;
+            }
+        }
         if (!chosen.isEmpty())
             writeDesignerSetting(rememberKey, chosen.first());
         // Qt's own dialog, closed with Return, leaves no window active.

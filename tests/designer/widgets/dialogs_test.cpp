@@ -8,7 +8,7 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QDialogButtonBox>
-#include <QFileDialog>
+#include <QFile>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -34,13 +34,28 @@ TEST(Choose, AFileIsSavedWithItsSuffix)
         writeDesignerSetting(u"Test/Save"_s, folder.path());
         const auto chosen =
             choose(Choose::SaveFile, u"Save"_s, u"Lists (*.xml);;Texts (*.txt)"_s, u"Test/Save"_s, QLatin1String(name));
-        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        auto *dialog = QApplication::activeModalWidget();
         ASSERT_TRUE(dialog);
-        EXPECT_TRUE(dialog->testOption(QFileDialog::DontUseNativeDialog)) << "a desktop's own one knows none of these rules";
         dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Save)->click();
         ASSERT_TRUE(waitFor([&] { return chosen.isFinished(); }));
         EXPECT_EQ(chosen.result(), QStringList(folder.filePath(QLatin1String(saved)))) << name;
     }
+}
+
+// It looks for the name as it was typed, and would replace another file without a question.
+TEST(Choose, ADesktopsOwnDialogOpensAgainForAFileThatItHasNotSeen)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(u"Jobs.xml"_s);
+    ASSERT_TRUE(QFile(file).open(QIODevice::WriteOnly));
+    writeDesignerSetting(u"Test/Save"_s, folder.path());
+    const auto chosen = choose(Choose::SaveFile, u"Save"_s, u"Lists (*.xml)"_s, u"Test/Save"_s, u"Jobs"_s);
+    const auto endLikeADesktopsOwn = [] { qobject_cast<QDialog *>(QApplication::activeModalWidget())->done(QDialog::Accepted); };
+    endLikeADesktopsOwn();
+    ASSERT_FALSE(chosen.isFinished());
+    EXPECT_EQ(QApplication::activeModalWidget()->findChild<QLineEdit *>()->text(), u"Jobs.xml"_s);
+    endLikeADesktopsOwn();
+    EXPECT_EQ(chosen.result(), QStringList(file));
 }
 
 // The window may have been busy, so that both keys come at once.
