@@ -386,14 +386,36 @@ TEST_F(JobOutcomes, ANewJobBelongsToTheOwnerOfTheOneThatHasArrivedAndHasArrivedW
 {
     IJT job = enter("a.txt", "A");
     job.setOwner("anna");
-    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('b.txt'); File.write(path, 'B');"
-                   "made.sendToSingle(path); job.sendToNull(job.getPath())"),
-        job);
+    const QString makeAnother = "const made = s.createNewJob(), path = made.createPathWithName('b.txt'); File.write(path, 'B');"
+                                "made.sendToSingle(path); job.sendToNull(job.getPath());";
+    run(javaScript(makeAnother), job);
     const QFileInfoList made = QDir(path("out")).entryInfoList(QDir::Files);
     ASSERT_EQ(made.size(), 1);
     const IJT ticket = FileManager::instance().getFileIJT(made.first().filePath()).value_or(IJT());
     EXPECT_EQ(ticket.getOwner(), "anna");
     EXPECT_EQ(ticket.getArrivalStamp(), job.getArrivalStamp());
+
+    const auto isLast =
+        run(javaScript("job.refreshArrivalStamp();" + makeAnother + "return made.getArrivalStamp() == job.getArrivalStamp()"),
+            enter("a.txt", "A"));
+    EXPECT_TRUE(isLast.toBool());
+}
+
+TEST_F(JobOutcomes, HeldJobsThatHaveArrivedTogetherComeInTheOrderInWhichTheyWereMade)
+{
+    // Copies are made in any order.
+    for (char page = 'z'; page >= 'a'; --page) {
+        IJT ticket = enter("page.txt", QByteArray(1, page));
+        ticket.setArrivalStamp(1);
+        ticket.setFamilyID(JobName::prefixFor(page));
+        manager->held.push_back(FileManager::instance().claim(ticket.getJobId()));
+        ASSERT_TRUE(manager->held.back().save(ticket));
+    }
+    const QVariant book = run(javaScript("const pages = s.getJobs(); let book = '';"
+                                         "for (let i = 0; i < pages.length; ++i) book += File.read(pages.at(i).getPath());"
+                                         "return book"),
+                              enter("last.txt", "L"));
+    EXPECT_EQ(book.toString(), "abcdefghijklmnopqrstuvwxyz");
 }
 
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)

@@ -80,7 +80,10 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
     for (const auto &[id, job] : m_jobs)
         if (job.origin == CallJob::Origin::Held)
             tickets.append(job.ticket);
-    std::ranges::sort(tickets, {}, [](const auto &ticket) { return ticket->getArrivalStamp(); });
+    // The new jobs of one call have arrived together, such as the pages of a book. They come in the order in which they were
+    // made, and so do copies of them, which are of the same family.
+    std::ranges::stable_sort(tickets, {},
+                             [](const auto &ticket) { return std::pair(ticket->getArrivalStamp(), ticket->getFamilyID()); });
     return tickets;
 }
 

@@ -112,6 +112,9 @@ public:
     // sent it: it may hold what nobody wants to lose.
     void discard(CallJob &job, const QString &path);
 
+    // Null in a timer.
+    CallJob *arrivedJob();
+
     // For a problem of the element itself: the job that has arrived waits for it, and with it all that others send. False when
     // none has arrived.
     bool failProcess(const ZECore::LogMessage &reason);
@@ -137,8 +140,6 @@ public:
     ZECore::JobResult carryOut();
 
 private:
-    // Null in a timer.
-    CallJob *arrivedJob();
     bool takeHiddenOutOf(const QString &folder);
     bool move(const QString &from, const QString &to);
     bool rename(const QString &from, const QString &to, const QString &copy = {});

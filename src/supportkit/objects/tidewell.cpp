@@ -127,9 +127,9 @@ Job *Tidewell::createNewJob(const QString &origin) const
         std::make_shared<ZECore::IJT>(ZECore::IJT::createIJT({}, flow() ? flow()->getId() : QString(), getFlowName()));
     ticket->setOriginalPath(origin);
     // It is made of the one that has arrived. A corrected job may have overtaken that, and must not be replaced by this one.
-    if (const auto &run = environment()->call().run) {
-        ticket->setOwner(run->ticket().getOwner());
-        ticket->setArrivalStamp(run->ticket().getArrivalStamp());
+    if (const CallJob *arrived = environment()->jobs().arrivedJob()) {
+        ticket->setOwner(arrived->ticket->getOwner());
+        ticket->setArrivalStamp(arrived->ticket->getArrivalStamp());
     }
     environment()->jobs().add(ticket, CallJob::Origin::New);
     return new Job(ticket, environment());
