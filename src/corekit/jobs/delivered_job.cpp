@@ -11,6 +11,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QSysInfo>
 
 #include <cerrno>
 
@@ -113,6 +114,11 @@ QString DeliveredJob::distinctPath(const QString &path) const
     return folderOf(path) + u'/' + JobName::withChecksum(name, ((wholeName.isEmpty() ? name : wholeName) + partText).toUtf8());
 }
 
+quint64 DeliveredJob::numberOfFolder(const QString &folder)
+{
+    return checksumOf(QString::fromLatin1(QSysInfo::machineUniqueId()) + folder);
+}
+
 DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const
 {
     DeliveredJob job = *this;
@@ -147,7 +153,7 @@ void DeliveredJob::passOn(const QString &path, IJT &newcomer)
     const DeliveredJob job = at(path).forNextFlow(fileNameOf(path));
     if (!job.isStill(path))
         return;
-    if (job.goesOn)
+    if (job.nextSource == numberOfFolder(folderOf(path)))
         newcomer.setArrivalStamp(job.arrival);
     if (!job.wholeName.isEmpty())
         newcomer.setOriginalName(job.wholeName);
@@ -171,7 +177,7 @@ QString DeliveredJob::ownName(const QString &path)
 // The name comes last, since it may hold anything.
 QString DeliveredJob::toText() const
 {
-    return u"%1/%2.%3.%4.%5/"_s.arg(arrival).arg(fingerprint).arg(family).arg(part).arg(int(goesOn)) + wholeName;
+    return u"%1/%2.%3.%4.%5/"_s.arg(arrival).arg(fingerprint).arg(family).arg(part).arg(nextSource) + wholeName;
 }
 
 // Earlier versions kept only the name.
@@ -184,7 +190,7 @@ DeliveredJob DeliveredJob::fromText(const QString &text)
             .fingerprint = numbers.section(u'.', 0, 0).toULongLong(),
             .family = numbers.section(u'.', 1, 1).toULongLong(),
             .part = numbers.section(u'.', 2, 2).toULongLong(),
-            .goesOn = numbers.section(u'.', 3, 3) == u"1",
+            .nextSource = numbers.section(u'.', 3, 3).toULongLong(),
             .wholeName = text.section(u'/', 2)};
 }
 

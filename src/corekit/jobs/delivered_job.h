@@ -34,6 +34,9 @@ struct DeliveredJob
     // For a path that another job has, the one with a checksum that tells the two apart.
     QString distinctPath(const QString &path) const;
 
+    // Tells a folder from others, and from the same one on another server, which counts its own arrivals.
+    static quint64 numberOfFolder(const QString &folder);
+
     // The same job, as this file that is to get this name.
     DeliveredJob renamed(const QString &file, const QString &name) const;
 
@@ -75,9 +78,10 @@ struct DeliveredJob
     // Tells the parts of one order apart that have the same name, such as "front/print.pdf" and "back/print.pdf". 0 for others.
     quint64 part = 0;
 
-    // Another flow was to take it from there. In that flow it keeps its place in the order of arrival: a corrected job may have
-    // overtaken it. What people put back into a hot folder has just arrived.
-    bool goesOn = false;
+    // The number of the folder out of which another flow was to take it; see numberOfFolder(). In that flow it keeps its place in
+    // the order of arrival: a corrected job may have overtaken it. What people put into another folder has just arrived there.
+    // 0 for others.
+    quint64 nextSource = 0;
 
     // The whole name of a job from which an element has cut something off, or in which the server had to replace characters. Else
     // empty.

@@ -275,7 +275,7 @@ void JobStep::noteDelivery(Item &item, const QString &file)
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
     if (!mayReplace) {
         job = job.forNextFlow(fileNameOf(item.ticket.getActiveFileName()));
-        job.goesOn = true;
+        job.nextSource = DeliveredJob::numberOfFolder(folderOf(item.ticket.getActiveFileName()));
     }
     if (job.writeTo(file))
         return;

@@ -1173,6 +1173,23 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
     }
 }
 
+TEST_F(JobSteps, AJobKeepsItsPlaceInTheOrderOfArrivalOnlyWhereAnotherFlowWasToTakeIt)
+{
+    writeFile(path("between/Brown"));
+    const IJT earlier = IJT::createIJT(path("between/Brown"), u"1"_s, u"Jobs"_s);
+    DeliveredJob job = DeliveredJob::of(earlier, path("between/Brown"));
+    job.nextSource = DeliveredJob::numberOfFolder(path("between"));
+    ASSERT_TRUE(job.writeTo(path("between/Brown")));
+    const auto stampOfNewcomer = [](const QString &file) {
+        IJT newcomer = IJT::createIJT(file, u"2"_s, u"Next"_s);
+        DeliveredJob::passOn(file, newcomer);
+        return newcomer.getArrivalStamp();
+    };
+    EXPECT_EQ(stampOfNewcomer(path("between/Brown")), earlier.getArrivalStamp());
+    ASSERT_TRUE(QDir(m_root.path()).mkpath("hot") && QFile::rename(path("between/Brown"), path("hot/Brown")));
+    EXPECT_GT(stampOfNewcomer(path("hot/Brown")), earlier.getArrivalStamp()) << "people have put it there";
+}
+
 // Otherwise each folder for an FTP site would get a version number from then on.
 TEST_F(JobSteps, ADamagedRecordOfDeliveriesIsBegunAnew)
 {
