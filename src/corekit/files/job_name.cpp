@@ -166,13 +166,6 @@ bool JobName::isCut(const QString &name, const QString &originalName, bool isFol
     return !present.startsWith(original) && original.startsWith(splitOffSuffix(unpacked).first + u'.');
 }
 
-QString JobName::withVersion(const QString &name, int version, bool isFolder)
-{
-    const auto [base, suffix] = isFolder ? std::pair(name, QString()) : splitOffSuffix(name);
-    const QString separator = !base.isEmpty() && base.back().isDigit() ? QStringLiteral("v") : QString();
-    return base + separator + QString::number(version) + suffix;
-}
-
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
 {
     const auto [base, suffix] = splitOffSuffix(name);

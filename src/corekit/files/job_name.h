@@ -33,10 +33,6 @@ struct JobName
     // was "page.001". The name of a folder has no suffix at all: "Kunde A" was "Kunde A.Meier".
     static bool isCut(const QString &name, const QString &originalName, bool isFolder);
 
-    // "a2.pdf" for "a.pdf". A name that ends in a digit gets a letter, too: the second "page 1.pdf" is "page 1v2.pdf" and not
-    // "page 12.pdf". The name of a folder has no suffix: "Order 12.03.2026v2".
-    static QString withVersion(const QString &name, int version, bool isFolder);
-
     // "a~3F2A91C0.pdf" for "a.pdf": the name with a checksum of these bytes.
     static QString withChecksum(const QString &name, const QByteArray &bytes);
 

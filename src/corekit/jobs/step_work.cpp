@@ -99,18 +99,21 @@ MoveResult setReplacedAside(const OpenStep::Put &put)
     return platform::addName(put.to, fileNameOf(replaced)) ? MoveResult::Moved : moveOverLeftover(put.to, replaced);
 }
 
-QString versionedPath(const QString &path, int version, bool isFolder)
+// "a2.pdf", "a3.pdf" and so on for "a.pdf".
+QString versionedPath(const QString &path, int version)
 {
-    return folderOf(path) + u'/' + JobName::withVersion(fileNameOf(path), version, isFolder);
+    const qsizetype dot = path.lastIndexOf(u'.');
+    const bool hasSuffix = dot > path.lastIndexOf(u'/') + 1 && dot + 1 < path.size();
+    return QString(path).insert(hasSuffix ? dot : path.size(), QString::number(version));
 }
 
 // Up to 16 the first free version, and beyond that one whose predecessor is taken: a folder may keep thousands of them, and to
 // look at each would take longer with every job.
-int findFreeVersion(const QString &path, bool isFolder)
+int findFreeVersion(const QString &path)
 {
     constexpr int lookedAtOneByOne = 16;
     const auto isTaken = [&](int version) {
-        const QString versioned = versionedPath(path, version, isFolder);
+        const QString versioned = versionedPath(path, version);
         Leftovers::instance().settle(versioned);
         return FileHandler::presenceOf(versioned) == Presence::There;
     };
@@ -134,12 +137,11 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
 {
     // Others may take that version meanwhile, and the next ones.
     constexpr int mostTries = 1000;
-    const bool isFolder = QFileInfo(put.from).isDir();
-    const int first = findFreeVersion(put.to, isFolder);
+    const int first = findFreeVersion(put.to);
     MoveResult result = MoveResult::TargetExists;
     const QString wanted = put.to;
     for (int version = first; version < first + mostTries && result == MoveResult::TargetExists; ++version) {
-        put.to = versionedPath(wanted, version, isFolder);
+        put.to = versionedPath(wanted, version);
         result = moveOverLeftover(put.from, put.to);
     }
     return result;

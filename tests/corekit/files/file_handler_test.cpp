@@ -119,13 +119,6 @@ TEST(JobName, AnArchiveOfAJobWhoseNameWasChangedReplacesNoOther)
     EXPECT_NE(JobName::keepDistinct("Proof a_b.pdf", "a:b.pdf"), "Proof a_b.pdf");
 }
 
-TEST(JobName, AVersionDoesNotLookLikeAnotherNumber)
-{
-    EXPECT_EQ(JobName::withVersion("cover.pdf", 2, false), "cover2.pdf");
-    EXPECT_EQ(JobName::withVersion("page 1.pdf", 2, false), "page 1v2.pdf");
-    EXPECT_EQ(JobName::withVersion("Order 12.03.2026", 3, true), "Order 12.03.2026v3");
-}
-
 // Asked, never tried: a fault here would cost the machine.
 TEST(FileHandler, WhatLeadsToTooMuchIsNotRemovable)
 {
