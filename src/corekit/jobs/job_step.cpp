@@ -244,8 +244,8 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
     const bool losesPrefix = item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME);
-    const bool isForNextFlow = losesPrefix && IFlowManager::instance()->takesJobsFrom(folder);
-    if (isForNextFlow)
+    item.isForNextFlow = losesPrefix && IFlowManager::instance()->takesJobsFrom(folder);
+    if (item.isForNextFlow)
         fileName = visibleName(fileName);
     fileName = JobName::make(item.ticket.getJobId(), fileName);
     if (losesPrefix) {
@@ -256,7 +256,7 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
         const QString distinct = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
         if (item.duplicates == StepWork::overwrite && distinct.normalized(QString::NormalizationForm_C) == fileName)
             fileName = distinct;
-        if (isForNextFlow && item.duplicates != StepWork::fail)
+        if (item.isForNextFlow && (item.duplicates == StepWork::overwrite || item.duplicates == StepWork::addVersion))
             item.duplicates = StepWork::forNextFlow;
     }
     // An element without a folder has none at all, and the step refuses to go there.
@@ -270,7 +270,7 @@ void JobStep::noteDelivery(Item &item, const QString &file)
 {
     // A result that takes the place of its own job overwrites, too.
     const bool mayReplace = item.duplicates == StepWork::overwrite;
-    if (!item.ticket.hasLeftFlow() || (!mayReplace && item.duplicates != StepWork::forNextFlow))
+    if (!item.ticket.hasLeftFlow() || (!mayReplace && !item.isForNextFlow))
         return;
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
     if (!mayReplace) {

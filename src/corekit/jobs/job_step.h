@@ -134,6 +134,9 @@ private:
         QString duplicates;
         QString delivered;
 
+        // True when another flow takes it out of the last folder of this one.
+        bool isForNextFlow = false;
+
         Take take = Take::Move;
         bool isClaimed = false;
         bool isStaged = false;

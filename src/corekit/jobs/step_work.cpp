@@ -30,6 +30,7 @@ namespace ZECore {
 
 namespace {
 
+constexpr auto failRule = "Fail"_L1;
 constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
 constexpr auto replacedSuffix = ".replaced"_L1;
@@ -211,7 +212,7 @@ MoveResult renameByRule(OpenStep::Put &put, bool isLast, ILogInterface &log)
     if (replacesItsJob(put))
         return replaceJob(put, isLast, log);
     const MoveResult result = moveOverLeftover(put.from, put.to, put.identity);
-    if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == StepWork::fail)
+    if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
     if (put.duplicates == StepWork::overwrite || put.duplicates == StepWork::forNextFlow)
         return settleWithEarlierJob(put, log);
@@ -543,7 +544,7 @@ QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
 {
     if (logic == keepPrefixLogic)
         return logic + u':' + jobId;
-    return logic == addVersion || logic == fail ? logic : overwrite;
+    return logic == addVersion || logic == failRule ? logic : overwrite;
 }
 
 QString StepWork::stagedPath(const QString &folder, const QString &jobId)

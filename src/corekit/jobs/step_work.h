@@ -16,9 +16,6 @@ struct StepWork
     // The one under which the newcomer gets a number.
     static constexpr QLatin1StringView addVersion{"Add version number"};
 
-    // The one under which the newcomer fails.
-    static constexpr QLatin1StringView fail{"Fail"};
-
     // The one for a folder out of which another flow takes the jobs. What lies there has still to go on, so nothing is replaced.
     // But its last folder may do so, and has to know the jobs; see DeliveredJob::passOn().
     static constexpr QLatin1StringView forNextFlow{"For the next flow"};

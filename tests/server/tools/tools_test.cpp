@@ -293,6 +293,11 @@ protected:
     }
 };
 
+// By the rule for equal names in the folder between the two flows.
+class NextFlow : public ToolFlow, public testing::WithParamInterface<const char *>
+{
+};
+
 } // namespace
 
 TEST_P(EachTool, HandsItsResultOnOrFailsTheJob)
@@ -471,13 +476,15 @@ TEST_F(ToolFlow, JobsWhoseNamesTheServerHasToChangeAllArriveAtTheEndOfTheNextFlo
     }
 }
 
-TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOtherInTheNextFlow)
+TEST_P(NextFlow, KeepsThePartsOfOneJobApart)
 {
     build("JobDismantler", {{"SubfolderLevels", "2"}});
-    setRuleOfLastFolder("Keep unique name");
+    setRuleOfLastFolder(GetParam());
     startWithNextFlow();
     const auto found = [&] { return FileHandler::getFileList(end()); };
     const auto contents = [&] {
+        for (const XmlNode &failed : dashboard().children)
+            retry(failed.attribute("ID"));
         QStringList texts;
         for (const QString &file : found())
             texts << contentOf(end() + '/' + file);
@@ -503,6 +510,8 @@ TEST_F(ToolFlow, PartsOfOneJobDoNotReplaceEachOtherInTheNextFlow)
     EXPECT_TRUE(waitFor([&] { return contentOf(end() + "/print.pdf") == "tomorrow"; })) << "another order replaces it";
     EXPECT_EQ(found().size(), 3);
 }
+
+INSTANTIATE_TEST_SUITE_P(Rules, NextFlow, testing::Values("Overwrite", "Keep unique name", "Fail"));
 
 TEST_F(ToolFlow, AJobThatWasOvertakenDoesNotReplaceTheLaterOneAtTheEndOfTheNextFlow)
 {
