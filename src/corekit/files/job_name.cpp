@@ -166,6 +166,13 @@ bool JobName::isCut(const QString &name, const QString &originalName, bool isFol
     return !present.startsWith(original) && original.startsWith(splitOffSuffix(unpacked).first + u'.');
 }
 
+QString JobName::withVersion(const QString &name, int version)
+{
+    const auto [base, suffix] = splitOffSuffix(name);
+    const QString separator = !base.isEmpty() && base.back().isDigit() ? QStringLiteral("v") : QString();
+    return base + separator + QString::number(version) + suffix;
+}
+
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
 {
     const auto [base, suffix] = splitOffSuffix(name);

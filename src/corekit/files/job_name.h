@@ -33,6 +33,10 @@ struct JobName
     // was "page.001". The name of a folder has no suffix at all: "Kunde A" was "Kunde A.Meier".
     static bool isCut(const QString &name, const QString &originalName, bool isFolder);
 
+    // "a2.pdf" for "a.pdf". Behind a digit there is a letter, too: the second "page 1.pdf" is "page 1v2.pdf", because
+    // "page 12.pdf" would replace the real page 12 in the next last folder, or be replaced by it.
+    static QString withVersion(const QString &name, int version);
+
     // "a~3F2A91C0.pdf" for "a.pdf": the name with a checksum of these bytes.
     static QString withChecksum(const QString &name, const QByteArray &bytes);
 

@@ -100,12 +100,9 @@ MoveResult setReplacedAside(const OpenStep::Put &put)
     return platform::addName(put.to, fileNameOf(replaced)) ? MoveResult::Moved : moveOverLeftover(put.to, replaced);
 }
 
-// "a2.pdf", "a3.pdf" and so on for "a.pdf".
 QString versionedPath(const QString &path, int version)
 {
-    const qsizetype dot = path.lastIndexOf(u'.');
-    const bool hasSuffix = dot > path.lastIndexOf(u'/') + 1 && dot + 1 < path.size();
-    return QString(path).insert(hasSuffix ? dot : path.size(), QString::number(version));
+    return folderOf(path) + u'/' + JobName::withVersion(fileNameOf(path), version);
 }
 
 // Up to 16 the first free version, and beyond that one whose predecessor is taken: a folder may keep thousands of them, and to

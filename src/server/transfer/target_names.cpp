@@ -113,10 +113,8 @@ std::optional<Target> TargetNames::findFreeName(const QString &name, int version
         for (const FtpItem &item : std::as_const(items))
             listed.insert(item.name);
     }
-    const QFileInfo first(name);
-    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
     for (;; ++version) {
-        const QString candidate = version == 1 ? name : first.completeBaseName() + QString::number(version) + suffix;
+        const QString candidate = version == 1 ? name : JobName::withVersion(name, version);
         if (listed.contains(candidate))
             continue;
         std::optional<Target> target = lookAt(candidate);

@@ -119,6 +119,13 @@ TEST(JobName, AnArchiveOfAJobWhoseNameWasChangedReplacesNoOther)
     EXPECT_NE(JobName::keepDistinct("Proof a_b.pdf", "a:b.pdf"), "Proof a_b.pdf");
 }
 
+TEST(JobName, AVersionDoesNotLookLikeAnotherNumber)
+{
+    EXPECT_EQ(JobName::withVersion("cover.tar.gz", 2), "cover.tar2.gz");
+    EXPECT_EQ(JobName::withVersion("page 1.pdf", 2), "page 1v2.pdf");
+    EXPECT_EQ(JobName::withVersion("Order 52", 3), "Order 52v3");
+}
+
 // Asked, never tried: a fault here would cost the machine.
 TEST(FileHandler, WhatLeadsToTooMuchIsNotRemovable)
 {
