@@ -113,8 +113,11 @@ std::optional<Target> TargetNames::findFreeName(const QString &name, int version
         for (const FtpItem &item : std::as_const(items))
             listed.insert(item.name);
     }
+    // Programs that fetch versions from a site look for the number directly behind the name, also where that ends in one.
+    const QFileInfo first(name);
+    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
     for (;; ++version) {
-        const QString candidate = version == 1 ? name : JobName::withVersion(name, version);
+        const QString candidate = version == 1 ? name : first.completeBaseName() + QString::number(version) + suffix;
         if (listed.contains(candidate))
             continue;
         std::optional<Target> target = lookAt(candidate);

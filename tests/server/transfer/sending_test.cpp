@@ -179,6 +179,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         bool isSent;
     } cases[] = {
         {"Add version number", "overtaken.pdf", "", {"overtaken.pdf: theirs", "overtaken2.pdf: ours"}, true},
+        {"Add version number", "page 1.pdf", "page 1.pdf", {"page 1.pdf: theirs", "page 12.pdf: ours"}, true},
         {"Fail", "overtaken.pdf", "", {"overtaken.pdf: theirs"}, false},
         {"Overwrite", "overtaken.pdf", "", {"overtaken.pdf: ours"}, true},
         {"Overwrite", "halved.pdf", "halved.pdf", {"halved.pdf: theirs"}, false},
