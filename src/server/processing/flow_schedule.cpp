@@ -97,15 +97,14 @@ bool FlowSchedule::mayStart(const Flow &flow) const
         reportFlow(LogType::Error, "Flow '%1' is not ready for activation", name, name);
         return false;
     }
-    if (lacksInodes(m_settings.values()->root)) {
-        reportFlow(LogType::Error, "The disk with the server's data takes hardly any more files", {}, name);
-        return false;
-    }
     if (!hasDiskSpace()) {
-        reportFlow(LogType::Error,
-                   "There is not enough free disk space. The preference 'Stop processing if free disk space for application data "
-                   "is less than, MB' asks for %1",
-                   QString::number(m_settings.values()->stopBelowMB), name);
+        if (lacksInodes(m_settings.values()->root))
+            reportFlow(LogType::Error, "The disk with the server's data takes hardly any more files", {}, name);
+        else
+            reportFlow(LogType::Error,
+                       "There is not enough free disk space. The preference 'Stop processing if free disk space for application "
+                       "data is less than, MB' asks for %1",
+                       QString::number(m_settings.values()->stopBelowMB), name);
         return false;
     }
     if (hasGlobalProblemFolder(flow) && activeWithGlobalFolder()) {
