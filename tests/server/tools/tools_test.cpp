@@ -483,6 +483,7 @@ TEST_P(NextFlow, KeepsThePartsOfOneJobApart)
     startWithNextFlow();
     const auto found = [&] { return FileHandler::getFileList(end()); };
     const auto contents = [&] {
+        // With "Fail", the others are problem jobs until the one before them has gone on.
         for (const XmlNode &failed : dashboard().children)
             retry(failed.attribute("ID"));
         QStringList texts;
