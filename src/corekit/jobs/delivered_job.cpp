@@ -5,13 +5,13 @@
 #include "corekit/files/job_name.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_places.h"
+#include "corekit/jobs/step_work.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/tickets/count_manager.h"
 #include "platform/files.h"
 
 #include <QFile>
 #include <QFileInfo>
-#include <QSysInfo>
 
 #include <cerrno>
 
@@ -116,7 +116,7 @@ QString DeliveredJob::distinctPath(const QString &path) const
 
 quint64 DeliveredJob::numberOfFolder(const QString &folder)
 {
-    return checksumOf(QString::fromLatin1(QSysInfo::machineUniqueId()) + folder);
+    return checksumOf(StepWork::markOfServer() + folder);
 }
 
 DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const

@@ -521,9 +521,16 @@ void writeOthers(const OpenStep &step)
     }
 }
 
-// Each server counts its jobs from 1. So two that deliver into one folder of a share may copy jobs of the same number there at
-// the same time. After a kill, the next try has to find the same name.
-const QString &markOfServer()
+} // namespace
+
+QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
+{
+    if (logic == keepPrefixLogic)
+        return logic + u':' + jobId;
+    return logic == addVersion || logic == failRule ? logic : overwrite;
+}
+
+const QString &StepWork::markOfServer()
 {
     constexpr int length = 8;
     // Never destroyed: a thread that hangs in a share may end after main().
@@ -535,15 +542,7 @@ const QString &markOfServer()
     return mark;
 }
 
-} // namespace
-
-QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
-{
-    if (logic == keepPrefixLogic)
-        return logic + u':' + jobId;
-    return logic == addVersion || logic == failRule ? logic : overwrite;
-}
-
+// After a kill, the next try has to find the same name.
 QString StepWork::stagedPath(const QString &folder, const QString &jobId)
 {
     return folder + "/."_L1 + jobId + u'-' + markOfServer() + stagedSuffix;

@@ -23,6 +23,9 @@ struct StepWork
     // What OpenStep::Put::duplicates holds for a destination's "DuplicateLogic".
     static QString duplicateRule(const QString &logic, const QString &jobId);
 
+    // Tells this server from others that share a folder with it. Each counts its jobs and their arrivals from 1.
+    static const QString &markOfServer();
+
     // The hidden name under which a job is copied into a folder. No other server uses it.
     static QString stagedPath(const QString &folder, const QString &jobId);
 
