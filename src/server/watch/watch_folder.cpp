@@ -299,57 +299,62 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         return;
     }
     listing.folderTimes.insert(folder, modifiedOf(status));
-    std::optional<bool> takesFiles;
-    const auto isTaken = [&](const QString &item, bool isFolder) {
-        if (isFolder)
-            return takes(item, true);
-        if (!takesFiles)
-            takesFiles = takes(item, false);
-        return *takesFiles;
-    };
-    const bool isAtItsPath = relative.isEmpty() || QFile::encodeName(pathOf(relative)) == folder;
-    QSet<QString> decodedNames;
+    SearchedFolder searched{.path = folder, .place = relative.isEmpty() ? QString() : relative + u'/', .level = level};
     bool isEmpty = true;
     for (errno = 0; const dirent *entry = ::readdir(entries.get()); errno = 0) {
-        const QByteArray nameOnDisk(entry->d_name);
-        isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == ".." || isLeftByFileManager(entry->d_name));
-        if (isIgnoredName(QString::fromUtf8(nameOnDisk)))
-            continue;
-        const QByteArray path = folder + '/' + nameOnDisk;
-        const std::optional<bool> kind = leadsToFolder(*entry, path);
-        if (!kind) { // A folder that is to be searched would be taken as a job.
-            m_listedAt = {};
-            continue;
-        }
-        const bool isFolder = *kind;
-        const bool isReadable = isReadableName(nameOnDisk);
-        QString name =
-            isReadable ? QString::fromUtf8(nameOnDisk) : sanitizeNameKeepTail(Helmfern::Encode::decodeName(nameOnDisk));
-        const bool isSearchedFolder = isFolder && isSearched(path, name, level);
-        // Jobs leave a customer's folder through the one of its readable name, but originals stay in both.
-        const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals());
-        const QString place = relative.isEmpty() ? QString() : relative + u'/';
-        if (!mayShareName) {
-            const QString distinct = JobName::withChecksum(name, nameOnDisk);
-            const bool hasNamesake = decodedNames.contains(name) || mayExistOnDisk(folder + '/' + name.toUtf8());
-            // Once the other one has gone on, the name is free, but still not this one's.
-            if (hasNamesake || m_pathsOnDisk.contains(pathOf(place + distinct)))
-                name = distinct;
-            decodedNames << name;
-        }
-        const QString item = place + name;
-        if (isSearchedFolder) {
-            list(path, item, level + 1, listing);
-        } else if (isTaken(item, isFolder) && !(isFolder && keepsJobs(item))) {
-            listing.items.insert(item);
-            if (!isReadable || !isAtItsPath)
-                listing.pathsOnDisk.insert(pathOf(item), path);
-        }
+        const std::string_view name(entry->d_name);
+        isEmpty = isEmpty && (name == "." || name == ".." || isLeftByFileManager(name));
+        listEntry(*entry, searched, listing);
     }
     if (errno != 0)
         m_listedAt = {};
     if (level > 1 && isEmpty)
         sawEmptyFolder(folder, level - 1, modifiedOf(status));
+}
+
+void WatchFolder::listEntry(const dirent &entry, SearchedFolder &folder, Listing &listing)
+{
+    const QByteArray nameOnDisk(entry.d_name);
+    if (isIgnoredName(QString::fromUtf8(nameOnDisk)))
+        return;
+    const QByteArray path = folder.path + '/' + nameOnDisk;
+    const std::optional<bool> isFolder = leadsToFolder(entry, path);
+    if (!isFolder) { // A folder that is to be searched would be taken as a job.
+        m_listedAt = {};
+        return;
+    }
+    const bool isReadable = isReadableName(nameOnDisk);
+    const QString name =
+        isReadable ? QString::fromUtf8(nameOnDisk) : sanitizeNameKeepTail(Helmfern::Encode::decodeName(nameOnDisk));
+    const bool isSearchedFolder = *isFolder && isSearched(path, name, folder.level);
+    // Jobs leave a customer's folder through the one of its readable name, but originals stay in both.
+    const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals());
+    const QString item = folder.place + (mayShareName ? name : distinctName(name, nameOnDisk, folder));
+    if (isSearchedFolder)
+        return list(path, item, folder.level + 1, listing);
+    if (*isFolder ? !takes(item, true) || keepsJobs(item) : !takesFileIn(folder, item))
+        return;
+    listing.items.insert(item);
+    if (QFile::encodeName(pathOf(item)) != path)
+        listing.pathsOnDisk.insert(pathOf(item), path);
+}
+
+// For an item whose name on disk can't be read: others may read alike, or have the readable name.
+QString WatchFolder::distinctName(const QString &name, const QByteArray &nameOnDisk, SearchedFolder &folder) const
+{
+    const QString distinct = JobName::withChecksum(name, nameOnDisk);
+    const bool hasNamesake = folder.decodedNames.contains(name) || mayExistOnDisk(folder.path + '/' + name.toUtf8());
+    // Once the other one has gone on, the name is free, but still not this one's.
+    const bool isDistinct = hasNamesake || m_pathsOnDisk.contains(pathOf(folder.place + distinct));
+    folder.decodedNames << (isDistinct ? distinct : name);
+    return isDistinct ? distinct : name;
+}
+
+bool WatchFolder::takesFileIn(SearchedFolder &folder, const QString &file) const
+{
+    if (!folder.takesFiles)
+        folder.takesFiles = takes(file, false);
+    return *folder.takesFiles;
 }
 
 // Asked about a folder below this one. A job folder would be taken to pieces, and a link could lead to other people's files.

@@ -15,6 +15,8 @@
 #include <map>
 #include <mutex>
 
+struct dirent;
+
 namespace ZECore {
 
 class OpenWriters;
@@ -82,6 +84,22 @@ private:
         QStringList closed;
     };
 
+    // A folder while its entries are being listed.
+    struct SearchedFolder
+    {
+        const QByteArray path;
+
+        // What stands before the names of its items: nothing, or its path below the watched folder and a slash.
+        const QString place;
+        const int level;
+
+        // Known once a file has been met.
+        std::optional<bool> takesFiles;
+
+        // Those of items whose names on disk can't be read.
+        QSet<QString> decodedNames;
+    };
+
     // An item that has not been reported yet.
     struct Candidate
     {
@@ -112,6 +130,9 @@ private:
     void disconnect();
     bool isListingCurrent() const;
     void list(const QByteArray &folder, const QString &relative, int level, Listing &);
+    void listEntry(const dirent &, SearchedFolder &, Listing &);
+    QString distinctName(const QString &name, const QByteArray &nameOnDisk, SearchedFolder &) const;
+    bool takesFileIn(SearchedFolder &, const QString &file) const;
     bool isSearched(const QByteArray &folder, const QString &name, int level) const;
     bool keepsJobs(const QString &folderName);
     void adopt(Listing);
