@@ -242,6 +242,9 @@ bool FtpManager::checkPath(const QString &path)
     return std::ranges::all_of(path, isPrintableByte) || m_connection->refuse(u"The path holds a control character"_s);
 }
 
+// A refusal of MLSD may be about the command or about the folder. vsftpd says "550 Permission denied" for a closed folder, but
+// also for a command that it doesn't know or that its settings forbid. 501 can mean a wrong argument or a missing folder. Where
+// the reply leaves that open, LIST decides.
 std::optional<QByteArray> FtpManager::fetchListing(const QString &folder)
 {
     if (m_knowsMlsd == false)
@@ -249,20 +252,21 @@ std::optional<QByteArray> FtpManager::fetchListing(const QString &folder)
     const auto lines = m_connection->list("MLSD", folder);
     if (lines)
         m_knowsMlsd = true;
-    const QByteArray reply = m_connection->lastReply();
-    // vsftpd says "550 Permission denied" to a command that its settings forbid, and also to one that it doesn't know.
-    const bool mayBeForbidden = !m_knowsMlsd.has_value() && !isNotUnderstood(reply);
-    if (lines || !wasRefused() || !(mayBeForbidden || isNotUnderstood(reply)))
+    if (lines || !wasRefused())
         return lines;
     const QString reason = getLastError();
+    const QByteArray reply = m_connection->lastReply();
+    const bool mayBeClosed = !isNotUnderstood(reply);
+    const bool isAboutFolder = mayBeClosed && m_knowsMlsd == true;
+    const bool isAboutCommand = !mayBeClosed && !reply.startsWith("501");
+    if (isAboutFolder)
+        return std::nullopt;
     const auto plainLines = fetchPlainListing(folder);
-    if (mayBeForbidden && plainLines && plainLines->isEmpty()) { // ProFTPD lists a folder like this that is closed to us.
+    if (mayBeClosed && plainLines && plainLines->isEmpty()) { // ProFTPD lists a folder like this that is closed to us.
         m_connection->refuse(reason);
         return std::nullopt;
     }
-    // 501 can also mean that there is no such folder, which says nothing about the command.
-    const bool mayBeAboutFolder = mayBeForbidden || reply.startsWith("501");
-    if (plainLines || !mayBeAboutFolder)
+    if (plainLines || isAboutCommand)
         m_knowsMlsd = false;
     return plainLines;
 }
