@@ -162,7 +162,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
                   QString::number(m_server->getMessageCount()), m_element.getFlow()->getFlowName(), m_element.getName(),
                   login.login, login.server),
               "MailReceive::onTimer");
-    Mailbox mailbox;
+    Mailbox mailbox{.login = login.login};
     for (int message = 1; message <= m_server->getMessageCount(); ++message) {
         const QString key = m_stop.stop_requested() ? QString() : m_server->getMessageKey(message);
         if (key.isEmpty()) {
@@ -175,7 +175,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         // A marked message that is in the list is one whose removal a kill has cut short. Other marks are somebody else's.
         if (m_passedOver.contains(key) || (m_server->isMarkedDeleted(message) && !m_originals->hasFile(key)))
             continue;
-        if (take(message, key, login.login, mailbox) && !m_leavesOriginals) {
+        if (take(message, key, mailbox) && !m_leavesOriginals) {
             if (m_server->deleteMessage(message))
                 mailbox.removed << key;
             else
@@ -192,7 +192,8 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
     return true;
 }
 
-bool MailPoll::take(int message, const QString &key, const QString &login, const Mailbox &mailbox)
+// True when the message has become jobs, now or earlier.
+bool MailPoll::take(int message, const QString &key, const Mailbox &mailbox)
 {
     const QString letter = u"letter %1 of %2"_s.arg(message).arg(m_server->getMessageCount());
     if (m_originals->hasFile(key)) {
@@ -218,14 +219,20 @@ bool MailPoll::take(int message, const QString &key, const QString &login, const
         return false;
     }
     m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(size));
-    if (!m_server->fetchMessage(message, file)) {
-        const qint64 leastSize = m_server->sizeWithoutRoom();
-        if (leastSize > 0)
-            m_unreadable[key].size = leastSize;
-        if (!m_stop.stop_requested() && hasRoomFor(leastSize, key))
-            fail(key, u"Failed to receive message; error message: %1"_s, m_server->getLastError());
-        return false;
-    }
+    if (m_server->fetchMessage(message, file))
+        return takeFetched(file, parts, key, letter, mailbox);
+    const qint64 leastSize = m_server->sizeWithoutRoom();
+    if (leastSize > 0)
+        m_unreadable[key].size = leastSize;
+    if (!m_stop.stop_requested() && hasRoomFor(leastSize, key))
+        fail(key, u"Failed to receive message; error message: %1"_s, m_server->getLastError());
+    return false;
+}
+
+// Only its content tells that a message has come before, and has another id now.
+bool MailPoll::takeFetched(const QString &file, const QString &parts, const QString &key, const QString &letter,
+                           const Mailbox &mailbox)
+{
     const QString described = describeMessage(file);
     const QString title = described.isEmpty() ? letter : described;
     const QString content = contentKey(key, file);
@@ -233,12 +240,12 @@ bool MailPoll::take(int message, const QString &key, const QString &login, const
         fail(key, cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
         return true;
     }
-    if (m_leavesOriginals && hasGotAnotherId(content, login, mailbox)) {
+    if (m_leavesOriginals && hasGotAnotherId(content, mailbox)) {
         log_debug(u"The %1 has already been received under another id, continue"_s.arg(letter), "MailReceive::onTimer");
         return m_originals->addFile(key, QDateTime::currentDateTime(), 0) &&
                m_originals->addFile(content, QDateTime::currentDateTime(), 0);
     }
-    ReceivedMail mail(m_element, login, m_log);
+    ReceivedMail mail(m_element, mailbox.login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())
             return false;
@@ -260,12 +267,12 @@ bool MailPoll::take(int message, const QString &key, const QString &login, const
 }
 
 // While it is listed under its former id, too, or would still have that, somebody has put it there a second time.
-bool MailPoll::hasGotAnotherId(const QString &content, const QString &login, const Mailbox &mailbox) const
+bool MailPoll::hasGotAnotherId(const QString &content, const Mailbox &mailbox) const
 {
     const QString hash = content.mid(content.lastIndexOf(u'/'));
     const auto isFormer = [&](const QString &key) { return !mailbox.messages.contains(key) && m_server->mayHaveChangedKey(key); };
     return !hash.isEmpty() && std::ranges::any_of(m_originals->getStoredFilesPath(), [&](const QString &key) {
-        return key.endsWith(hash) && isOfAccount(key, login) && isFormer(key.chopped(hash.size()));
+        return key.endsWith(hash) && isOfAccount(key, mailbox.login) && isFormer(key.chopped(hash.size()));
     });
 }
 

@@ -49,6 +49,7 @@ private:
     // What a poll has seen in one mailbox.
     struct Mailbox
     {
+        const QString login;
         QSet<QString> messages;
         QStringList removed;
         bool isComplete = false;
@@ -58,8 +59,9 @@ private:
     bool connect(const ZECore::MailboxLogin &);
     void noteOutage(const ZECore::MailboxLogin &, const QString &reason);
     bool receiveMessages(const ZECore::MailboxLogin &);
-    bool take(int message, const QString &key, const QString &login, const Mailbox &);
-    bool hasGotAnotherId(const QString &content, const QString &login, const Mailbox &) const;
+    bool take(int message, const QString &key, const Mailbox &);
+    bool takeFetched(const QString &file, const QString &parts, const QString &key, const QString &letter, const Mailbox &);
+    bool hasGotAnotherId(const QString &content, const Mailbox &) const;
     bool hasRoomFor(qint64 size, const QString &key);
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     bool isOfAccount(const QString &key, const QString &login) const;
