@@ -179,6 +179,25 @@ QList<Finding> FlowFolders::plan()
     return m_found;
 }
 
+// Why the flow's folder can't have this name.
+std::optional<Finding> FlowFolders::faultOfBase(const QString &name) const
+{
+    if (name.isEmpty())
+        return refusal(u"Flow name is empty; change flow name"_s);
+    if (!QFileInfo(m_settings.backing).isDir())
+        return refusal(u"Flow base folder does not exist; restart Tidewell to solve the problem"_s);
+    if (!QFileInfo(m_settings.problemFiles).isDir())
+        return refusal(u"Problem jobs base folder does not exist; restart Tidewell to solve the problem"_s);
+    const bool hasIt = m_stored && m_stored->getFolderName() == name;
+    const QString folder = m_settings.backing + '/' + name;
+    if (hasIt || !isTaken(folder))
+        return std::nullopt;
+    if (m_isShared(folder)) // Its own flow has been removed.
+        return refusal(u"Another flow still uses the folder of this name; choose another name"_s);
+    return refusal(u"Folder with the same name as flow already exists in Server application data root; remove this folder "
+                   "manually or close all applications which may lock this folder"_s);
+}
+
 bool FlowFolders::planBase()
 {
     const QString flowName = m_flow.getFlowName().trimmed();
@@ -186,24 +205,12 @@ bool FlowFolders::planBase()
     const bool stays = !m_oldBase.isEmpty() && (m_stored->getFlowName() == m_flow.getFlowName() || m_isShared(m_oldBase));
     const QString nameOfFolder = stays ? oldName : sanitizeNameKeepTail(flowName);
     const QString name = flowName.isEmpty() ? QString() : nameOfFolder;
+    if (const auto fault = faultOfBase(name)) {
+        m_found.append(*fault);
+        return false;
+    }
     const QString folder = m_settings.backing + '/' + name;
     const QString problems = m_settings.problemFiles + '/' + name;
-    if (name.isEmpty())
-        m_found.append(refusal(u"Flow name is empty; change flow name"_s));
-    else if (!QFileInfo(m_settings.backing).isDir())
-        m_found.append(refusal(u"Flow base folder does not exist; restart Tidewell to solve the problem"_s));
-    else if (!QFileInfo(m_settings.problemFiles).isDir())
-        m_found.append(refusal(u"Problem jobs base folder does not exist; restart Tidewell to solve the problem"_s));
-    else if (name != oldName && isTaken(folder) && m_isShared(folder))
-        // Its own flow has been removed.
-        m_found.append(refusal(u"Another flow still uses the folder of this name; choose another name"_s));
-    else if (name != oldName && isTaken(folder))
-        m_found.append(
-            refusal(u"Folder with the same name as flow already exists in Server application data root; remove this folder "
-                    "manually or close all applications which may lock this folder"_s));
-    if (!m_found.isEmpty())
-        return false;
-
     const Finding cannotCreate = refusal(u"Can not create flow base folder; restart Tidewell to solve the problem"_s);
     const Finding cannotRename = refusal(u"Can not rename flow base folder; close all applications which may lock this folder"_s);
     m_flow.setFolderName(name);

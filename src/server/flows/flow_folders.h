@@ -52,6 +52,7 @@ private:
     struct Kind;
     static const Kind kinds[2];
 
+    std::optional<Finding> faultOfBase(const QString &name) const;
     bool planBase();
     void planElement(const Kind &, const ZECore::FlowObject &);
     void planHierarchy(const ZECore::FlowObject &, const QString &folder);
