@@ -56,6 +56,8 @@ struct FlowSubmission::Call
     // The version with which the designer has compared its own. Programs of others name none, and replace any.
     QByteArray replaced = {};
 
+    bool hasNewName() const { return !stored || stored->getFlowName() != flow->getFlowName(); }
+
     void tell(const char *step) const
     {
         if (progress)
@@ -272,6 +274,28 @@ SubmitAnswer FlowSubmission::answer(const Call &call, bool isDone)
             .resultXml = isDone ? QString() : findingsXml(call.findings, call.flow->getId())};
 }
 
+// What is in the way of the flow, whatever its elements are like: the server, another designer, or another flow.
+std::optional<Finding> FlowSubmission::findObstacle(const Call &call) const
+{
+    const QString id = call.flow->getId();
+    if (!call.stored && m_flows.getFlow(id))
+        return refusal(u"Failed to add flow; internal server error"_s);
+    if (!TicketStore::instance().isOpen())
+        return refusal(u"The server is being stopped"_s);
+    if (!call.replaced.isEmpty() && !call.stored)
+        return refusal(u"Another designer has deleted this flow"_s);
+    if (!call.replaced.isEmpty() && call.replaced != call.stored->version())
+        return refusal(u"Another designer has just changed this flow, too; try again to choose a version"_s);
+    // Different names can give the same folder, and the other flow's jobs lie there.
+    const QString name = call.flow->getFlowName();
+    const FlowPtr other = call.hasNewName() ? findNamesake(id, name) : nullptr;
+    if (!other)
+        return std::nullopt;
+    const bool hasItsName = folderNameOf(other->getFlowName()) == folderNameOf(name);
+    return refusal(hasItsName ? u"Flow with name '%1' already exists"_s : u"Flow '%1' still uses the folder of this name"_s,
+                   {other->getFlowName()});
+}
+
 // The lock is held. After a refusal the call's findings say why.
 bool FlowSubmission::store(Call &call)
 {
@@ -283,25 +307,10 @@ bool FlowSubmission::store(Call &call)
     };
     if (call.stored) // A connection may have been held or released while the flow was checked.
         call.stored = m_flows.getFlow(flow.getId());
-    if (!call.stored && m_flows.getFlow(flow.getId()))
-        return refuse({refusal(u"Failed to add flow; internal server error"_s)});
-    if (!TicketStore::instance().isOpen())
-        return refuse({refusal(u"The server is being stopped"_s)});
-    if (!call.replaced.isEmpty() && !call.stored)
-        return refuse({refusal(u"Another designer has deleted this flow"_s)});
-    if (!call.replaced.isEmpty() && call.replaced != call.stored->version())
-        return refuse({refusal(u"Another designer has just changed this flow, too; try again to choose a version"_s)});
-    const QString name = flow.getFlowName();
-    const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
-    // Different names can give the same folder, and the other flow's jobs lie there.
-    if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr) {
-        const bool hasItsName = folderNameOf(other->getFlowName()) == folderNameOf(name);
-        return refuse(
-            {refusal(hasItsName ? u"Flow with name '%1' already exists"_s : u"Flow '%1' still uses the folder of this name"_s,
-                     {other->getFlowName()})});
-    }
-    if (hasNewName)
-        (void)makeRoomFor(name); // FlowFolders refuses the name when its folder is still in the way.
+    if (const auto obstacle = findObstacle(call))
+        return refuse({*obstacle});
+    if (call.hasNewName())
+        (void)makeRoomFor(flow.getFlowName()); // FlowFolders refuses the name when its folder is still in the way.
     if (call.stored)
         separateNewObjects(flow, *call.stored);
     separateLists(flow);

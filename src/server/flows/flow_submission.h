@@ -73,6 +73,7 @@ private:
     struct Call;
 
     QList<Finding> check(const ZECore::Flow &, const Progress &) const;
+    std::optional<Finding> findObstacle(const Call &) const;
     bool store(Call &);
     static SubmitAnswer answer(const Call &, bool isDone);
     bool save(const ZECore::Flow &, const ZECore::Flow *stored);
