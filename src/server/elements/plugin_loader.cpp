@@ -149,25 +149,28 @@ private:
 
     bool isTaken(const QString &name) const { return m_registry.findTool(name) != nullptr; }
 
-    void add(const ToolRegistry::ToolPtr &tool, const QString &path, Origin origin)
+    // An element of others makes way for a built-in one of its name, and is marked when it doesn't stand among its like.
+    void renameThirdParty(IDawnlitPlugin &tool, const QString &folder, Origin origin)
     {
-        const QString folder = QFileInfo(path).path();
-        const QString name = tool->getName();
+        const QString name = tool.getName();
         const IDawnlitPlugin *const present = m_registry.findTool(name);
         // Some built-in elements, such as Mail receive, have a definition but no tool.
         const bool isBuiltInType = !present && origin == Origin::Package && m_registry.isKnownElementType(name);
-        const bool mustMakeWay = isBuiltInType || (present && !present->isThirdParty);
-        const bool isMisplaced =
-            !present && !mustMakeWay && tool->isThirdParty && tool->getElementsPaneSection(true) != XMLValues::CUSTOM;
-        if (isMisplaced)
+        if (isBuiltInType || (present && !present->isThirdParty)) {
+            tool.rename(u"_"_s);
+            report(LogType::Warning, u"There already is a plugin with the same name, plugin is renamed to '%1'"_s, tool.getName(),
+                   folder);
+        } else if (!present && tool.isThirdParty && tool.getElementsPaneSection(true) != XMLValues::CUSTOM) {
             report(LogType::Warning, u"3rd party plugin '%1' should be loaded into 'Custom' section"_s, name, folder);
-        if (isMisplaced || mustMakeWay) {
-            tool->rename(u"_"_s);
-            report(LogType::Warning,
-                   isMisplaced ? u"3rd party plugin will be renamed to '%1'"_s
-                               : u"There already is a plugin with the same name, plugin is renamed to '%1'"_s,
-                   tool->getName(), folder);
+            tool.rename(u"_"_s);
+            report(LogType::Warning, u"3rd party plugin will be renamed to '%1'"_s, tool.getName(), folder);
         }
+    }
+
+    void add(const ToolRegistry::ToolPtr &tool, const QString &path, Origin origin)
+    {
+        const QString folder = QFileInfo(path).path();
+        renameThirdParty(*tool, folder, origin);
         if (isTaken(tool->getName()))
             return report(LogType::Warning, u"There already is a plugin with the same name '%1'"_s, tool->getName(), folder);
         const QString owner = origin == Origin::Package ? findOwner(tool->getName()) : QString();
