@@ -287,25 +287,7 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     if (!step.commit(Logging::instance())) {
         if (step.failure() == JobStep::Failure::SourceChanged)
             return u"it is no longer written"_s;
-        // Thousands of files may lie where the server lacks the rights, and one says enough.
-        const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
-        if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported)) {
-            const char *text = hasTooLongName(step) ? "Failed to add unique name prefix; the name is too long for that disk"
-                                                    : "Failed to add unique name prefix";
-            Logging::instance().log(recordFor(LogType::Error, text, path, flow, element));
-        }
-        if (step.failure() == JobStep::Failure::NoSpace) {
-            const QString shortage = describeShortage();
-            if (!m_reported.repeats({}))
-                Logging::instance().log(LogType::Error, shortage);
-            // The element may hold other jobs, for which the same entry stands. So only a retry removes it.
-            ElementProblems::instance().add({.flowId = flow.getId(),
-                                             .elementId = element.getId(),
-                                             .kind = ProblemKind::Folder,
-                                             .module = Logging::instance().moduleName(),
-                                             .jobPath = fileNameOf(path),
-                                             .message = shortage});
-        }
+        reportUntaken(step, folder, flow, path);
         return u"it can get its prefix"_s;
     }
     const IJT job = step.tickets().first();
@@ -315,6 +297,31 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     Logging::instance().log(record);
     m_queue.addNext(job, element);
     return {};
+}
+
+void WatchFolderObserver::reportUntaken(const JobStep &step, const BasicWatchFolder &folder, const Flow &flow,
+                                        const QString &path)
+{
+    const FlowObject element = flow.getFlowObject(folder.flowObjectId());
+    // Thousands of files may lie where the server lacks the rights, and one says enough.
+    const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
+    if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported)) {
+        const char *text = hasTooLongName(step) ? "Failed to add unique name prefix; the name is too long for that disk"
+                                                : "Failed to add unique name prefix";
+        Logging::instance().log(recordFor(LogType::Error, text, path, flow, element));
+    }
+    if (step.failure() != JobStep::Failure::NoSpace)
+        return;
+    const QString shortage = describeShortage();
+    if (!m_reported.repeats({}))
+        Logging::instance().log(LogType::Error, shortage);
+    // The element may hold other jobs, for which the same entry stands. So only a retry removes it.
+    ElementProblems::instance().add({.flowId = flow.getId(),
+                                     .elementId = element.getId(),
+                                     .kind = ProblemKind::Folder,
+                                     .module = Logging::instance().moduleName(),
+                                     .jobPath = fileNameOf(path),
+                                     .message = shortage});
 }
 
 // What an application has written under a job's prefix is a new job made from that job's ticket. With the last result its

@@ -55,6 +55,9 @@ private:
     // The new job inherits the history and the data of its origin, if it has one.
     Obstacle takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, const ZECore::IJT &origin = {});
 
+    // Tells people why the step that was to take a new job has failed.
+    void reportUntaken(const ZECore::JobStep &, const ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path);
+
     Obstacle takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
 
     ZECore::IJTQueue &m_queue;
