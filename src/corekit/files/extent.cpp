@@ -45,10 +45,8 @@ bool mayBeOpenedLater(int error)
     return error != EACCES && error != ENOENT && error != ENOTDIR && error != ELOOP;
 }
 
-// Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them. False
-// when something can't be measured now.
-[[nodiscard]] bool addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, uLong place = 0,
-                               int level = 0)
+// Adds the file or folder itself.
+void addItem(Extent &extent, int parent, const char *name, const struct stat &status, uLong place)
 {
     const auto hasData = [&](const std::string &other) {
         struct stat otherStatus;
@@ -61,12 +59,20 @@ bool mayBeOpenedLater(int error)
     const qint64 bytes = S_ISREG(status.st_mode) ? status.st_size : 0;
     extent.bytes += bytes;
     // A companion counts: it may come late, and hold more than a label.
-    if (!isLeftByFileManager(name)) {
-        ++extent.entries;
-        extent.content += bytes;
-        if (S_ISREG(status.st_mode))
-            extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
-    }
+    if (isLeftByFileManager(name))
+        return;
+    ++extent.entries;
+    extent.content += bytes;
+    if (S_ISREG(status.st_mode))
+        extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
+}
+
+// Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them. False
+// when something can't be measured now.
+[[nodiscard]] bool addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, uLong place = 0,
+                               int level = 0)
+{
+    addItem(extent, parent, name, status, place);
     if (!S_ISDIR(status.st_mode) || level == deepestLevel)
         return true;
     const int number = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
