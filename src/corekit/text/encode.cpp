@@ -105,7 +105,8 @@ bool Encode::isValidUtf8(const QByteArray &bytes)
 }
 
 // The bytes of a Mac's accented letters are signs and rare letters in Windows. Only those count that stand where no text of
-// Windows has these, so that it is not taken for one of a Mac.
+// Windows has these, so that it is not taken for one of a Mac. The words beside the rules were written on a Mac and are shown as
+// Windows reads them.
 bool Encode::looksLikeAppleRoman(const QByteArray &bytes)
 {
     static const QRegularExpression lettersOfMac(u"[Åçèêù]"                                  // Windows has no character there.

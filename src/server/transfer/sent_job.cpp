@@ -122,6 +122,8 @@ std::optional<QString> workOut(const JobRun &run, const QString &property)
     return hasFailedExpression(run, property, value) ? std::nullopt : std::optional(value);
 }
 
+// Tickets keep this id. So a later version of this program has to work out the same one, and so has a server whose machine has
+// got another name. That is why it doesn't begin with StepWork::markOfServer().
 QByteArray sendingIdOf(const JobRun &run)
 {
     const IJT &ticket = run.ticket();
