@@ -150,6 +150,8 @@ protected:
 void prepare(QFileDialog &dialog, Choose what, const QString &filter)
 {
     const bool saves = what == Choose::SaveFile;
+    // Otherwise KDE also offers what only its own programs can open, such as "smb://".
+    dialog.setSupportedSchemes({u"file"_s});
     dialog.setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     if (what == Choose::Folder) {
         dialog.setFileMode(QFileDialog::Directory);

@@ -9,6 +9,7 @@
 #include <QContextMenuEvent>
 #include <QDialogButtonBox>
 #include <QFile>
+#include <QFileDialog>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -56,6 +57,16 @@ TEST(Choose, ADesktopsOwnDialogOpensAgainForAFileThatItHasNotSeen)
     EXPECT_EQ(QApplication::activeModalWidget()->findChild<QLineEdit *>()->text(), u"Jobs.xml"_s);
     endLikeADesktopsOwn();
     EXPECT_EQ(chosen.result(), QStringList(file));
+}
+
+// KDE's dialog would also return what only KDE's programs can open, such as "smb://server/jobs/First steps.sflow".
+TEST(Choose, ADesktopsOwnDialogOffersOnlyFilesWithAPath)
+{
+    const auto chosen = choose(Choose::OpenFile, u"Open"_s, u"All (*)"_s, u"Test/Place"_s);
+    auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+    ASSERT_TRUE(dialog);
+    EXPECT_EQ(dialog->supportedSchemes(), QStringList(u"file"_s));
+    dialog->reject();
 }
 
 // The window may have been busy, so that both keys come at once.
