@@ -119,16 +119,15 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
             continue;
         }
         // Whoever works on another flow by now keeps that one: his keys would change this one.
-        const bool isShown = texts.size() == 1 && isExplainedByElements(validator) && m_flows.isShown(texts[i].id);
-        if (isShown)
+        if (texts.size() == 1 && isExplainedByElements(validator) && m_flows.isShown(texts[i].id)) {
             m_flows.showFlowElement(texts[i].id, validator.objectIds.first());
-        const QStringList lines = problemLines(*view->flow(), validator);
-        if (isShown)
             continue;
-        if (lines.isEmpty() && !m_dialog.wasCancelled())
-            unanswered << texts[i].name;
+        }
+        const QStringList lines = problemLines(*view->flow(), validator);
         if (!lines.isEmpty())
             stayedOff << (QStringList(texts[i].name) + lines).join(u"\n - "_s);
+        else if (!m_dialog.wasCancelled())
+            unanswered << texts[i].name;
     }
     if (!stayedOff.isEmpty())
         tell(tr("Flow activation failed"), tr("These flows could not be activated:"), stayedOff);
@@ -247,22 +246,26 @@ QFuture<void> FlowActivation::askStates()
     const auto texts = co_await m_connection.getFlowsStatus(ids);
     for (qsizetype i = 0; i < ids.size(); ++i) {
         const QString &id = ids[i];
-        const FlowState state = ZECore::flowStateFromText(texts.value_or(QStringList()).value(i));
         FlowView *view = m_flows.flow(id);
-        // A flow that was handed over comes back with the server's answer, which may follow after it has started there.
-        if (view && (!texts || view->isHandedOver()))
+        if (!view) {
+            m_unsettled.remove(id);
             continue;
-        if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
+        }
+        // A flow that was handed over comes back with the server's answer, which may follow after it has started there.
+        if (!texts || view->isHandedOver())
+            continue;
+        const FlowState before = view->state();
+        const bool wasActive = view->isActive();
+        const FlowState state = ZECore::flowStateFromText(texts->value(i));
+        if (before == FlowState::Starting && state == FlowState::Ready)
             notStarted << view->flowName();
-        const bool wasReady = view && view->state() == FlowState::Ready;
-        const bool wasActive = view && view->isActive();
-        if (view)
-            view->setState(state);
-        const bool isNewlyActive = view && !wasActive && view->isActive() && (wasReady || m_flows.isEdited(id));
-        if (isNewlyActive || (wasActive && view->state() == FlowState::Ready))
-            // Another designer may have changed the flow before it was activated, or held its connections since.
+        view->setState(state);
+        const bool hasStarted = !wasActive && view->isActive() && (before == FlowState::Ready || m_flows.isEdited(id));
+        const bool hasStopped = wasActive && state == FlowState::Ready;
+        // Another designer may have changed the flow before it was activated, or held its connections since.
+        if (hasStarted || hasStopped)
             m_flows.showServerVersion(id);
-        if (!view || isSettled(view->state()))
+        if (isSettled(view->state()))
             m_unsettled.remove(id);
     }
     m_isAsking = false;
