@@ -76,6 +76,11 @@ FlowActivation::FlowActivation(FlowManager &flows, OstrelConnection &connection,
 
 QFuture<void> FlowActivation::startFlows(QStringList ids)
 {
+    {
+        // Another designer may have activated some since the last look, and the server refuses to replace what runs.
+        const ZECore::Lease hold = m_dialog.hold(tr("activating flow"));
+        co_await showStates(ids);
+    }
     // The server may still be checking a flow when somebody clicks again. One that was stopping at the last look may have stopped
     // since; otherwise the server says that it can't start yet.
     ids.removeIf([this](const QString &id) {
@@ -240,7 +245,14 @@ QFuture<void> FlowActivation::askStates()
     if (m_isAsking || m_connection.isRequestPending())
         co_return;
     m_isAsking = true;
-    const QStringList ids = m_unsettled.values();
+    co_await showStates(m_unsettled.values());
+    m_isAsking = false;
+    if (m_unsettled.isEmpty())
+        m_statePoll->stop();
+}
+
+QFuture<void> FlowActivation::showStates(QStringList ids)
+{
     // These were accepted but then failed to start, which only their state shows.
     QStringList notStarted;
     const auto texts = co_await m_connection.getFlowsStatus(ids);
@@ -268,9 +280,6 @@ QFuture<void> FlowActivation::askStates()
         if (isSettled(view->state()))
             m_unsettled.remove(id);
     }
-    m_isAsking = false;
-    if (m_unsettled.isEmpty())
-        m_statePoll->stop();
     if (!notStarted.isEmpty())
         tell(tr("Flow activation failed"), tr("These flows could not be activated. See the log messages for the reason."),
              notStarted);

@@ -49,6 +49,7 @@ signals:
 private:
     void watchStates(const QStringList &ids);
     QFuture<void> askStates();
+    QFuture<void> showStates(QStringList ids);
     QFuture<void> waitUntilStarted(QString id);
 
     FlowManager &m_flows;

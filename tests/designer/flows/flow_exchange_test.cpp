@@ -1077,6 +1077,27 @@ TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
     EXPECT_TRUE(message->informativeText().contains("without what was changed here"_L1)) << message->informativeText();
 }
 
+// The states are asked only now and then. The server refuses any version while another one runs.
+TEST(FlowActivation, AsksForOurVersionWhenTheOneThatAnotherDesignerHasJustActivatedIsOff)
+{
+    Exchange flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    edits::addElement(view, u"Compress"_s, {400, 100});
+    renameElsewhere(flows.server, view.flowId(), u"Theirs"_s);
+    flows.server.start(view.flowId());
+    flows.finish(activation.startFlows({view.flowId()}));
+    EXPECT_TRUE(waitFor([&] { return view.whyNotEditable().startsWith("Another version is running"_L1); }));
+
+    flows.finish(activation.stopFlows({view.flowId()}, false));
+    ASSERT_TRUE(waitFor([&] { return !view.isActive(); }));
+    const QFuture<void> started = activation.startFlows({view.flowId()});
+    flows.designer.answer(u"Flow changed by another designer"_s, u"Mine"_s);
+    flows.finish(started);
+    EXPECT_EQ(flows.server.flow(view.flowId())->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+}
+
 TEST(FlowActivation, ProcessingStartsWithTheVersionsThatRanBefore)
 {
     Exchange flows;
