@@ -210,6 +210,9 @@ FlowView &FlowManager::add(const StoredFlow &stored)
         else
             agreeOn(flow->getId(), flow);
         save(&view, flow, isNews);
+        // A connection of a running flow is held there, too. Any later edit would make the versions look like the work of two.
+        if (isNews && view.isActive())
+            showServerVersion(flow->getId());
     });
     connect(&view, &FlowView::edited, this, [isReported = false](const ZECore::FlowPtr &flow) mutable {
         if (!isReported)

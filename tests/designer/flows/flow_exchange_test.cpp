@@ -350,6 +350,19 @@ TEST(FlowManager, ShowsAConnectionThatAnotherDesignerHolds)
     EXPECT_TRUE(waitFor([&] { return connection().getFieldAsBool(u"Hold"_s); }));
 }
 
+// Otherwise the next edit would seem to compete with another designer's.
+TEST(FlowManager, AConnectionThatIsHeldWhileItsFlowRunsIsNoEdit)
+{
+    Exchange flows;
+    Workspace &workspace = flows.designer.core().workspace();
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    flows.finish(workspace.activation.startFlows({view.flowId()}));
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+    flows.finish(view.holdRelease(view.flow()->getFlowObjects(ZECore::ElementType::Filter).first().getId()));
+    constexpr int sooner = 3000; // than the next look at what others do
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !workspace.flows.isEdited(view.flowId()); }, sooner));
+}
+
 // Both servers count their flows from 1.
 TEST(FlowManager, AFlowOfAnotherServerTakesNoFlowsPlace)
 {
