@@ -120,12 +120,28 @@ bool isOnItsWay(const IJT &ticket)
     return flow && (isMoving || files.fileIsMobile(ticket, *flow));
 }
 
+// The path of a delivered job in the folder that its element has now. The server names its folders after flows and elements. When
+// these get other names, the tickets of jobs that have lost their prefix stay as they are.
+static QString pathInPresentFolder(const IJT &ticket)
+{
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
+    const FlowObject element = flow ? flow->getFlowObject(ticket.getActiveAction().elementId()) : FlowObject();
+    const QString folder = element.getFolderPath();
+    return folder + u'/' + ticket.getActiveFileName().section(u'/', int(folder.count(u'/')) + 1);
+}
+
+static bool isAt(const QString &path, const IJT &ticket)
+{
+    return FileHandler::answers(folderOf(path)) && platform::hasIdentity(path, ticket.getFileIdentity());
+}
+
 QString ownFileOf(const IJT &ticket)
 {
     const QString path = ticket.getActiveFileName();
-    if (!FileHandler::answers(folderOf(path)))
-        return {};
     if (JobName::getPrefix(fileNameOf(path)) == ticket.getJobId())
+        return FileHandler::answers(folderOf(path)) ? path : QString();
+    if (isAt(path, ticket))
         return path;
-    return platform::hasIdentity(path, ticket.getFileIdentity()) ? path : QString();
+    const QString present = pathInPresentFolder(ticket);
+    return isAt(present, ticket) ? present : QString();
 }

@@ -1,5 +1,6 @@
 #include "server/remote_service/job_info_manager.h"
 
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/users/user_db.h"
@@ -7,6 +8,7 @@
 #include "server/remote_service/job_access.h"
 #include "server/remote_service/job_db_manager.h"
 #include "server/remote_service/progress_info_manager.h"
+#include "server/support/flow_maker.h"
 #include "server/support/scratch_volume.h"
 #include "server/support/silent_share.h"
 #include "server/support/submission_parts.h"
@@ -73,6 +75,33 @@ TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
     const AdditionalInfoData file = manager.getAdditionalInfo({}, jobId);
     EXPECT_EQ(file.fileType, u"PDF document"_s);
     EXPECT_EQ(file.size, twoPagePdf.size());
+}
+
+// Its ticket says where it lay before.
+TEST(JobInfoManager, ADeliveredJobIsFoundWhenItsFlowAndFolderHaveNewNames)
+{
+    SubmissionParts server;
+    FlowMaker maker(u"1"_s, u"Jobs"_s);
+    const FlowObject in = maker.element(u"Folder"_s, u"In"_s);
+    const FlowObject out = maker.element(u"Folder"_s, u"Out"_s);
+    setFields(out, {{"StripUnikName", "Yes"}});
+    maker.connect(in, out);
+    ASSERT_TRUE(server.submission.submitFlow(maker.flow().toXmlString(), false).done);
+    const FlowObject last = server.flows.getFlow(u"1"_s)->getFlowObject(out.getId());
+    const QString file = server.settings.values()->root + u"/a.pdf"_s;
+    writeFile(file, twoPagePdf);
+    JobStep step(u"1"_s, u"Jobs"_s);
+    step.putNewJob(file, last.getFolderPath(), {}, last).setNextAction(in.getId(), out.getId(), last.getType());
+    ASSERT_TRUE(step.commit(Logging::instance()) && QFile::exists(last.getFolderPath() + u"/a.pdf"_s));
+
+    const auto renamed = last.getFlow()->clone();
+    renamed->setFlowName(u"Ads"_s);
+    setFields(renamed->getFlowObject(out.getId()), {{"Name", "Done"}});
+    ASSERT_TRUE(server.submission.renameFlow(renamed->toXmlString()).done);
+    IFlowManager::setInstance(&server.flows);
+    const JobDBManager submittedJobs;
+    EXPECT_EQ(JobInfoManager(submittedJobs).getAdditionalInfo({}, step.tickets().first().getJobId()).size, twoPagePdf.size());
+    IFlowManager::setInstance(nullptr);
 }
 
 TEST(JobInfoManager, AStopWaitsForNoReader)
