@@ -113,11 +113,8 @@ std::optional<Target> TargetNames::findFreeName(const QString &name, int version
         for (const FtpItem &item : std::as_const(items))
             listed.insert(item.name);
     }
-    // Programs that fetch versions from a site look for the number directly behind the name, also where that ends in one.
-    const QFileInfo first(name);
-    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
     for (;; ++version) {
-        const QString candidate = version == 1 ? name : first.completeBaseName() + QString::number(version) + suffix;
+        const QString candidate = version == 1 ? name : withVersion(name, version);
         if (listed.contains(candidate))
             continue;
         std::optional<Target> target = lookAt(candidate);
@@ -128,6 +125,17 @@ std::optional<Target> TargetNames::findFreeName(const QString &name, int version
         if (!target->isTaken)
             return target;
     }
+}
+
+// Programs that fetch versions from a site look for the number directly behind the name, also where that ends in one. But where
+// jobs replace each other, nobody expects versions, and "Order 52" would be taken for another order.
+QString TargetNames::withVersion(const QString &name, int version) const
+{
+    if (ruleForDuplicates() != XMLValues::ADDVERSIONNUM)
+        return JobName::withVersion(name, version);
+    const QFileInfo first(name);
+    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
+    return first.completeBaseName() + QString::number(version) + suffix;
 }
 
 std::optional<Target> TargetNames::lookAt(const QString &name)
@@ -225,7 +233,9 @@ void TargetNames::noteAttempt(const Target &target)
 
 void TargetNames::note(const Target &target)
 {
-    if (target.isOutdated)
+    // Another job may come with this version for its own name, and it would replace a folder that is in the record.
+    const bool isVersion = mayReplace() && !target.mayReplace;
+    if (target.isOutdated || isVersion)
         return;
     std::optional<quint64> fingerprint = m_fingerprint;
     if (!fingerprint)

@@ -72,6 +72,7 @@ public:
 private:
     std::optional<Target> findUniqueName();
     std::optional<Target> findFreeName(const QString &name, int version, const char *warning);
+    QString withVersion(const QString &name, int version) const;
     std::optional<Target> lookAt(const QString &name);
     std::optional<bool> isTaken(const QString &path);
     std::optional<bool> isFolderThere(const QString &path);

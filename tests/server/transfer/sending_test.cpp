@@ -178,6 +178,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         QStringList remote; // in the end
         bool isSent;
     } cases[] = {
+        {"Overwrite", "Job 5/a.pdf", "Job 5/old.pdf", {"Job 5/old.pdf: theirs", "Job 5v2/a.pdf: ours"}, true},
         {"Add version number", "overtaken.pdf", "", {"overtaken.pdf: theirs", "overtaken2.pdf: ours"}, true},
         {"Add version number", "page 1.pdf", "page 1.pdf", {"page 1.pdf: theirs", "page 12.pdf: ours"}, true},
         {"Fail", "overtaken.pdf", "", {"overtaken.pdf: theirs"}, false},
@@ -186,7 +187,6 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Overwrite", "breaks off", "breaks off", {"breaks off: ours"}, true},
         {"Overwrite", "write once.pdf", "write once.pdf", {"write once.pdf: ours"}, true},
         {"Overwrite", "too much.pdf", "too much.pdf", {"too much.pdf: theirs"}, false},
-        {"Overwrite", "Job/a.pdf", "Job/old.pdf", {"Job/old.pdf: theirs", "Job2/a.pdf: ours"}, true},
         {"Overwrite", "Job", "Job/old.pdf", {"Job/old.pdf: theirs", "Job2: ours"}, true},
         {"Overwrite", "Job/a.pdf", "Job", {"Job: theirs", "Job2/a.pdf: ours"}, true},
         {"Overwrite", "Job/too much.pdf", "Job/old.pdf", {"Job/old.pdf: theirs"}, false},
@@ -221,6 +221,11 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
     writeFile(in(last) + "/Sent before, then cut off/b.pdf", "corrected");
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(remoteFolder) == QStringList{"Sent before, then cut off/b.pdf"}; }))
         << FileHandler::getFileList(remoteFolder).join('|');
+
+    // But not the one that has this name only because its own was taken.
+    writeFile(in("0") + "/Job 5v2/b.pdf", "of another job");
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(m_remote.path() + "/0/Job 5v2v2/b.pdf"); }));
+    EXPECT_TRUE(QFile::exists(m_remote.path() + "/0/Job 5v2/a.pdf"));
 }
 
 TEST_F(Sending, AFileForOneAccountIsNotReplacedByOneForAnother)
