@@ -71,36 +71,42 @@ QString lastReachedElement(const IJT &ticket)
     return reached.isEmpty() && !history.isEmpty() ? history.last().elementId : reached;
 }
 
+// Sends the job over the connection that it has chosen. Where that is gone, the job arrives once more in the folder in which it
+// lies. At a checkpoint it waits until people choose another one.
+IJT withChosenConnection(IJT ticket, const Flow &flow, const FlowObject &finder)
+{
+    const bool isOwn = ticket.getFlowId() == flow.getId();
+    if (const FlowObject connection = isOwn ? chosenConnection(ticket, flow) : FlowObject(); !connection.isNull()) {
+        goOnOver(ticket, connection);
+        return ticket;
+    }
+    const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
+    if (holder.is(ElementType::Checkpoint))
+        return {};
+    const bool isResult = isOwn && ticket.getActiveAction().sourceId() != holder.getId();
+    arriveAt(ticket, flow, finder.isNull() ? holder.getId() : finder.getId(),
+             isResult || ticket.hasSiblings() ? removedConnectionInfo : QString());
+    return ticket;
+}
+
 } // namespace
 
 IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
 {
     if (ticket.hasLeftFlow() && finder.isNull())
         return {};
-    const bool isOwn = ticket.getFlowId() == flow.getId();
-    const bool hasChosen = hasChosenConnection(ticket);
-    if (const FlowObject connection = hasChosen && isOwn ? chosenConnection(ticket, flow) : FlowObject(); !connection.isNull()) {
-        goOnOver(ticket, connection);
-        return ticket;
-    }
-    const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
-    const bool isReportedByFolder = !holder.isNull() && !ticket.isTakenIn();
-    if (hasChosen) {
-        // There people choose another one.
-        if (holder.is(ElementType::Checkpoint))
-            return {};
-        const bool isResult = isOwn && ticket.getActiveAction().sourceId() != holder.getId();
-        arriveAt(ticket, flow, finder.isNull() ? holder.getId() : finder.getId(),
-                 isResult || ticket.hasSiblings() ? removedConnectionInfo : QString());
-    } else if (!finder.isNull()) {
+    if (hasChosenConnection(ticket))
+        return withChosenConnection(ticket, flow, finder);
+    if (!finder.isNull()) {
         const FlowObject reached = reachedElement(ticket, flow, finder);
         // What no connection takes on from the problem folder stays a problem job, so the arrival has to know.
         arriveAt(ticket, flow, reached.getId(), reached.is(ElementType::ProblemFilesFolder) ? reached.getType() : QString());
-    } else if (!isReportedByFolder && ticket.getState() == IJTState::New) {
-        arriveAt(ticket, flow, lastReachedElement(ticket));
-    } else {
-        return {};
+        return ticket;
     }
+    const bool isReportedByFolder = !flow.findFolderObjectId(ticket.getHomePath()).isEmpty() && !ticket.isTakenIn();
+    if (isReportedByFolder || ticket.getState() != IJTState::New)
+        return {};
+    arriveAt(ticket, flow, lastReachedElement(ticket));
     return ticket;
 }
 
