@@ -494,8 +494,12 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     if (result == CURLE_OPERATION_TIMEDOUT && m_lastReply.startsWith("421"))
         return failWithReply(u"The server has closed the connection"_s);
     m_hasTimedOut |= isTimeOut(result) && !m_isCleaningUp;
-    if (result == CURLE_OK)
-        return true;
+    return result == CURLE_OK || explainFailure(result, lastWords, problem);
+}
+
+// Records why the server has not done what it was asked for, and returns false. The last words came after libcurl had given up.
+bool FtpConnection::explainFailure(CURLcode result, const QByteArray &lastWords, const QByteArray &problem)
+{
     if (isRefusal(lastWords)) {
         m_lastReply = lastWords;
         return failWithReply(u"The server has broken off the transfer"_s);
@@ -509,8 +513,8 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     if (result == CURLE_LOGIN_DENIED && !isFull(m_lastReply))
         return failWithReply(u"The server refuses this user name or password"_s);
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
-    const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");
-    const QString reason = QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result));
+    const bool hasDetails = !problem.isEmpty() && !problem.contains("inet_ntop");
+    const QString reason = QString::fromLatin1(hasDetails ? problem : QByteArray(curl_easy_strerror(result)));
     // The last reply may have been a refusal that did not matter, such as the one to EPSV.
     return isConnectionLoss(result) ? fail(reason) : failWithReply(reason);
 }

@@ -131,6 +131,7 @@ private:
     std::optional<FtpItem> ask(const QString &path, bool wantsTime);
     bool transferFile(const QString &path, const QIODevice &file);
     bool perform(const IsRepeatable &);
+    bool explainFailure(CURLcode, const QByteArray &lastWords, const QByteArray &problem);
     bool failWithReply(const QString &reason);
     CURLcode run(const IsRepeatable &);
     bool mayConnectAnew() const;
