@@ -238,15 +238,9 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         const bool isSeenSince = listedAt < found.lastLook && found.items.contains(path);
         if (isIgnoredName(entry.name) || isSeenSince || found.leaves(path))
             continue;
-        if (!entry.isDir) {
+        if (!entry.isDir)
             addItem(server, path, entry, listedAt, found);
-            continue;
-        }
-        found.visits.push_back({path, std::chrono::steady_clock::now()});
-        const bool isSearched = level <= std::min(m_levels, deepestFtpSearch);
-        const bool isDone = isSearched ? search(server, path, level + 1, found) : addFolder(server, path, entry, found);
-        found.visits.pop_back();
-        if (!isDone)
+        else if (!visit(server, path, entry, level, found))
             return false;
     }
     const auto isLeft = [](const FtpItem &entry) { return isLeftByFileManager(entry.name.toStdString()); };
@@ -254,6 +248,16 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && isEmpty && !found.isLookingAtOthers)
         removeEmpty(server, folder, entries, found);
     return true;
+}
+
+// Searches the subfolder, or takes it as one item. False when the connection has failed.
+bool FtpWatchFolder::visit(FtpManager &server, const QString &path, const FtpItem &folder, int level, Findings &found)
+{
+    found.visits.push_back({path, std::chrono::steady_clock::now()});
+    const bool isSearched = level <= std::min(m_levels, deepestFtpSearch);
+    const bool isDone = isSearched ? search(server, path, level + 1, found) : addFolder(server, path, folder, found);
+    found.visits.pop_back();
+    return isDone;
 }
 
 // One customer's thousands of folders take minutes to list. So their listing is interrupted now and then for a look at all

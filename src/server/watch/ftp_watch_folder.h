@@ -138,6 +138,7 @@ private:
     void scan(std::stop_token);
     std::optional<LogMessage> scanWith(FtpManager &);
     bool search(FtpManager &, const QString &folder, int level, Findings &);
+    bool visit(FtpManager &, const QString &path, const FtpItem &folder, int level, Findings &);
     bool letOthersPass(FtpManager &, Findings &);
     bool addFolder(FtpManager &, const QString &path, FtpItem, Findings &);
     void addItem(FtpManager &, const QString &path, const FtpItem &, std::chrono::steady_clock::time_point listedAt, Findings &);
