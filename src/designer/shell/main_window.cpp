@@ -184,6 +184,9 @@ void WorkspaceWindow::addPane(const char *name, QWidget *pane)
             emit panesChanged();
     });
     connect(dock, &QDockWidget::topLevelChanged, &m_whileWhole, [this, dock](bool isFloating) {
+        // On Wayland, Qt leaves the mouse to a pane that was dragged back, and no click reaches anything else.
+        if (!isFloating)
+            QTimer::singleShot(0, dock, &QDockWidget::releaseMouse);
         // Where it was, it would look as if it still belonged to the window, and cover what has moved there. One that is dragged
         // follows the pointer anyway.
         if (!isFloating || m_isArranging)

@@ -84,6 +84,9 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
     GuiLib::installLanguage(GuiLib::readDesignerSetting(XMLValues::UP_UI_LANGUAGE, u"English"_s).toString());
     const QIcon custom(EnvManager::instance()->getCustomIcon());
     QApplication::setWindowIcon(custom.isNull() ? GuiLib::icon(u"application-icon"_s) : custom);
+    // Wayland takes the icon from there, and so does KDE.
+    if (custom.isNull())
+        QGuiApplication::setDesktopFileName(u"nevaro"_s);
     if (m_handedOver) {
         const QString text = QCoreApplication::translate(
             "Pictora::StartUp", "%1 is open on another screen of yours, such as that of a remote desktop. "

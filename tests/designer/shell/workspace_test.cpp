@@ -199,6 +199,16 @@ TEST(Workspace, NoViewIsArrangedWhileAPaneMayBeDragged)
     EXPECT_EQ(ViewMode::current(), ViewMode::Test);
 }
 
+TEST(Workspace, APaneThatWasDraggedBackLeavesTheMouseToTheOthers)
+{
+    Running designer;
+    auto *pane = designer.window().findChild<QDockWidget *>(u"Flows"_s);
+    pane->setFloating(true);
+    pane->setFloating(false);
+    pane->grabMouse(); // As Qt does on Wayland.
+    EXPECT_TRUE(waitFor([] { return !QWidget::mouseGrabber(); }));
+}
+
 TEST(Workspace, TheViewMayChangeWhileTheMouseIsBetweenTwoPanes)
 {
     Running designer;
