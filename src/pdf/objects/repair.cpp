@@ -253,17 +253,39 @@ bool GAFileScanner::WasTransferredAsText() const
     return binary >= fewestBinary && loneReturns >= fewestReturns;
 }
 
-GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
+bool GAFileScanner::IsReadableWith(const GAStandardSecurityHandler *security) const
+{
+    return security || !(trailer_ ? trailer_->HasKey(kNameEncrypt) : encrypt_.has_value());
+}
+
+void GAFileScanner::RefuseDisguisedData(const GAStandardSecurityHandler *security) const
 {
     // The end of an encrypted file often holds all that tells of the encryption. Without it, its pages would be taken for plain
     // ones.
     if (!security && !trailer_ && !encrypt_ && disguised_ > compressed_)
         throw GAExLowLevel(GError::BadEncryptDictionary);
-    const bool isReadable = security || !(trailer_ ? trailer_->HasKey(kNameEncrypt) : encrypt_.has_value());
     // Where nothing is encrypted, a program has taken the bytes for text and changed them, into UTF-8 for example. A single
     // damaged stream tells nothing of the others.
-    if ((!security && isReadable && disguised_ > compressed_ + 1) || WasTransferredAsText())
+    if ((!security && IsReadableWith(security) && disguised_ > compressed_ + 1) || WasTransferredAsText())
         throw GSimpleException(GError::BadCompressedData);
+}
+
+GADict GAFileScanner::MakeTrailer(const std::optional<GAObjectID> &catalog) const
+{
+    if (trailer_)
+        return *trailer_;
+    GADict trailer = rootlessTrailer_;
+    if (catalog)
+        GANode::Of<GADictNode>(trailer).Set(kNameRoot, GANode::Reference(*catalog));
+    if (encrypt_)
+        GANode::Of<GADictNode>(trailer).Set(kNameEncrypt, GANode::Reference(*encrypt_));
+    return trailer;
+}
+
+GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
+{
+    RefuseDisguisedData(security);
+    const bool isReadable = IsReadableWith(security);
     hasLostObjects_ = IsCut();
     GAXRef xref;
     GADecodeBudget budget(text_.size());
@@ -281,12 +303,7 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
     enterPackedBefore(objects_.size());
     if (IsUpdateDamaged(xref))
         throw GSimpleException(GError::UnexpectedEnd);
-    GADict trailer = trailer_.value_or(rootlessTrailer_);
-    if (!trailer_ && catalog)
-        GANode::Of<GADictNode>(trailer).Set(kNameRoot, GANode::Reference(*catalog));
-    if (!trailer_ && encrypt_)
-        GANode::Of<GADictNode>(trailer).Set(kNameEncrypt, GANode::Reference(*encrypt_));
-    xref.SetTrailer(trailer);
+    xref.SetTrailer(MakeTrailer(catalog));
     return xref;
 }
 

@@ -59,6 +59,16 @@ private:
     std::optional<std::uint64_t> FindEndByLaterLength(std::uint64_t start, GAObjectID length);
     void NoteCompression(const GADict &dict, std::uint64_t start);
     void TakeDict(const GADict &dict, GAObjectID id);
+
+    // False when the file is encrypted and the security handler is missing.
+    bool IsReadableWith(const GAStandardSecurityHandler *security) const;
+
+    // Throws when the compressed data are no longer what they were, or are encrypted and nothing tells how.
+    void RefuseDisguisedData(const GAStandardSecurityHandler *security) const;
+
+    // The last trailer, or one that stands in for it.
+    GADict MakeTrailer(const std::optional<GAObjectID> &catalog) const;
+
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog);
     bool WasTransferredAsText() const;
