@@ -80,6 +80,8 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
         // Another designer may have activated some since the last look, and the server refuses to replace what runs.
         const ZECore::Lease hold = m_dialog.hold(tr("activating flow"));
         co_await showStates(ids);
+        if (m_dialog.wasCancelled())
+            co_return;
     }
     // The server may still be checking a flow when somebody clicks again. One that was stopping at the last look may have stopped
     // since; otherwise the server says that it can't start yet.

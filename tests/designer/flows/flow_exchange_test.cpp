@@ -1035,17 +1035,19 @@ TEST(FlowActivation, StopsAFlowAsSoonAsTheServerIsBack)
     EXPECT_TRUE(waitFor([&] { return flows.server.state(id) == "Ready"_L1; }));
 }
 
-TEST(FlowActivation, CancelWhileFlowsAreComparedStartsNone)
+TEST(FlowActivation, CancelBeforeFlowsAreSentStartsNone)
 {
-    Exchange flows;
-    Workspace &workspace = flows.designer.core().workspace();
-    ASSERT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Ready; }));
-    flows.server.swallow(u"GetFlowById"_s);
-    const QFuture<void> started = workspace.activation.startFlows({flows.id(u"A"_s)});
-    ASSERT_TRUE(waitFor([&] { return workspace.dialog.isVisible(); }));
-    workspace.dialog.findChild<QPushButton *>()->click();
-    flows.finish(started);
-    EXPECT_EQ(flows.server.timesAsked(u"SendDesignerRequest"_s), 0);
+    for (const auto *question : {"GetFlowsStatus", "GetFlowById"}) {
+        Exchange flows;
+        Workspace &workspace = flows.designer.core().workspace();
+        ASSERT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Ready; }));
+        flows.server.swallow(QLatin1StringView(question));
+        const QFuture<void> started = workspace.activation.startFlows({flows.id(u"A"_s)});
+        ASSERT_TRUE(waitFor([&] { return workspace.dialog.isVisible(); }));
+        workspace.dialog.findChild<QPushButton *>()->click();
+        flows.finish(started);
+        EXPECT_EQ(flows.server.timesAsked(u"SendDesignerRequest"_s), 0) << question;
+    }
 }
 
 TEST(FlowActivation, CancelWhileAFlowIsStartingStopsNoOther)
