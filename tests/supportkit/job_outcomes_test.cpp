@@ -1580,6 +1580,7 @@ TEST_F(JobOutcomes, SendingToNullRemovesNothingThatSomebodyNeeds)
           {"job.sendToNull(found); job.sendToNull(held.getPath())", {}, {}},
           {"job.sendToNull(held.getPath()); job.fail('no')", both, foundStays},
           {"held.sendToNull(found); held.fail('no'); job.sendToSingle(job.getPath())", {"a.txt: A"}, foundStays},
+          {"held.sendToSingle(found + 'x'); job.sendToNull(job.getPath())", {"a.txt: A"}, foundStays},
           {"held.setPrivateData('a', 'b'); held.fail('no'); job.sendToSingle(job.getPath())", {"a.txt: A"}, foundStays},
           {"File.move(found, found + 'x'); File.move(found + 'x', found); job.sendToNull(job.getPath())",
            {"held.txt: H"},
