@@ -82,11 +82,11 @@ void settleReplaced(const OpenStep::Put &put, bool hasCompanion = true)
         (void)platform::moveWithoutReplacing(replaced, put.to);
 }
 
-// A replaced job folder that could not be removed yet would be taken for a new job.
-void dropReplacedJob(OpenStep &step)
+// What could not be removed yet. A job folder would be taken for a new job, and an earlier delivery would stay there hidden.
+void dropReplaced(OpenStep &step)
 {
     for (const OpenStep::Put &put : std::as_const(step.puts)) {
-        if (replacesItsJob(put) && FileHandler::presenceOf(placeOfReplaced(put)) != Presence::Gone)
+        if (put.duplicates == StepWork::overwrite && FileHandler::presenceOf(placeOfReplaced(put)) != Presence::Gone)
             step.drops << placeOfReplaced(put);
     }
 }
@@ -568,7 +568,7 @@ std::optional<JobStep::Failure> StepWork::rename(OpenStep &step, Flush flush, IL
     if (failure == JobStep::Failure::None) {
         for (qsizetype i = 0; i < step.puts.size(); ++i)
             settleReplaced(step.puts[i], isCompanionPut(step.puts, i + 1));
-        dropReplacedJob(step);
+        dropReplaced(step);
     }
     return failure;
 }
@@ -655,7 +655,7 @@ bool StepWork::complete(IJT &ticket)
     if ((hasSources || states.contains(PutState::DoneNow)) && !flushTargets(step))
         return false;
     reenterOriginals(step);
-    dropReplacedJob(step);
+    dropReplaced(step);
     writeOthers(step);
     for (qsizetype i = 0; i < decided.size(); ++i) {
         if (step.puts[i].to != decided[i].to)

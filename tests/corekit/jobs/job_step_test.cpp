@@ -1641,6 +1641,26 @@ TEST_F(JobSteps, AReplacedJobFolderThatCannotBeRemovedYetIsNoNewJob)
     EXPECT_EQ(contentOf(job + "/a"), "result");
 }
 
+TEST_F(JobSteps, AReplacedDeliveryThatCannotBeRemovedYetGoesLater)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    const auto deliver = [&] {
+        const IJT job = enter("in/a.pdf", "a");
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("end"), {}, lastFolder(*flow));
+        EXPECT_TRUE(step.commit(Logging::instance()));
+    };
+    deliver();
+    std::thread([&] {
+        refuseCalls({{SYS_unlinkat, EBUSY}});
+        deliver();
+    }).join();
+    restart();
+    EXPECT_EQ(QDir(path("end")).entryList(QDir::Files | QDir::Hidden), QStringList("a.pdf"));
+}
+
 TEST_F(JobSteps, WhatCannotBeMeasuredNowStays)
 {
     const QString copy = path("in/." + QString(32, 'f') + ".part/inner/a");
