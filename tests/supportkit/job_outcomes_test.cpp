@@ -1624,7 +1624,8 @@ TEST_F(JobOutcomes, AFileThatWasSentIsNotSeenAgainWhileItCannotBeRemoved)
     Leftovers::instance().add(sent, Extent::of(QFile::encodeName(sent)));
     run(javaScript("const folder = '" + path("elsewhere") +
                    "/'; for (const name of new Dir(folder).entryList()) s.createNewJob().sendToSingle(folder + name);"
-                   "job.sendToNull(job.getPath()); if (File.exists(folder + 'sent.txt')) oops()"),
+                   "job.sendToNull(job.getPath()); const sent = folder + 'sent.txt';"
+                   "if (File.exists(sent) || File.copy(sent, folder + 'copy') || File.move(sent, folder + 'x')) oops()"),
         enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Finalize);
     EXPECT_EQ(files("out"), QStringList{"next.txt: F"});

@@ -99,10 +99,15 @@ bool ScriptFile::close()
     return std::exchange(m_isComplete, true);
 }
 
+// What has gone on and can't be removed yet, since its share is away for instance. A timer would take it again at each tick.
+static bool isLeftover(const QString &path)
+{
+    return ZECore::Leftovers::instance().contains(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+}
+
 bool FileFunctions::exists(const QString &path) const
 {
-    const QFileInfo file(path);
-    return file.isFile() && !ZECore::Leftovers::instance().contains(QDir::cleanPath(file.absoluteFilePath()));
+    return QFileInfo(path).isFile() && !isLeftover(path);
 }
 
 bool FileFunctions::remove(const QString &path) const
@@ -113,19 +118,18 @@ bool FileFunctions::remove(const QString &path) const
     const bool isThere = ::fstatat(item.folder.number(), item.name, &status, AT_SYMLINK_NOFOLLOW) == 0;
     if (!isThere || S_ISDIR(status.st_mode))
         return false;
-    const bool isLeftover = ZECore::Leftovers::instance().contains(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
-    const std::optional<bool> isRemoved = isLeftover ? std::nullopt : environment()->jobs().removeFile(path);
+    const std::optional<bool> isRemoved = isLeftover(path) ? std::nullopt : environment()->jobs().removeFile(path);
     return isRemoved ? *isRemoved : ::unlinkat(item.folder.number(), item.name, 0) == 0;
 }
 
 bool FileFunctions::move(const QString &from, const QString &to) const
 {
-    return environment()->jobs().moveFile(from, to);
+    return !isLeftover(from) && environment()->jobs().moveFile(from, to);
 }
 
 bool FileFunctions::copy(const QString &from, const QString &to) const
 {
-    return environment()->jobs().copyFile(from, to);
+    return !isLeftover(from) && environment()->jobs().copyFile(from, to);
 }
 
 double FileFunctions::size(const QString &path) const
