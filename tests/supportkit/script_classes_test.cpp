@@ -469,8 +469,8 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
                "Can't create object 'File'");
 }
 
-// A script may end its job because there seems to be nothing in the folder.
-TEST_F(ScriptClasses, AFolderThatCannotBeReadIsNotTakenForAnEmptyOne)
+// A script may end its job because there seems to be nothing in the folder or file.
+TEST_F(ScriptClasses, WhatCannotBeReadIsNotTakenForEmpty)
 {
     const QString share = path("share");
     ASSERT_TRUE(QDir().mkdir(share));
@@ -483,6 +483,12 @@ TEST_F(ScriptClasses, AFolderThatCannotBeReadIsNotTakenForAnEmptyOne)
         expectBoth("try { return new Dir('" + folder + "').entryList().length; } catch (e) { return e.message; }",
                    "On Error Resume Next\nlist = CreateObject(\"Dir\", \"" + folder + "\").entryList\ntest = Err.Description",
                    "Folder '" + folder + "' can't be read");
+    const QString file = share + "/orders.csv";
+    for (const QString &function : {"read", "size"})
+        expectBoth("try { return File." + function + "('" + file + "'); } catch (e) { return e.message; }",
+                   "On Error Resume Next\nfound = File." + function + "(\"" + file + "\")\ntest = Err.Description",
+                   "File '" + file + "' can't be read");
+    expectBoth("return File.read('/no/such/file').length", "test = Len(File.read(\"/no/such/file\"))", "0");
     expectBoth("return new Dir('/no/such/folder').entryList().length",
                "test = UBound(CreateObject(\"Dir\", \"/no/such/folder\").entryList) + 1", "0");
 }

@@ -132,14 +132,27 @@ bool FileFunctions::copy(const QString &from, const QString &to) const
     return !isLeftover(from) && environment()->jobs().copyFile(from, to);
 }
 
+// For a file that seems to be missing. While its share is away, a script would take it for an empty one.
+static void expectAnswer(const QString &path, BaseFrameworkEnvironment &environment)
+{
+    if (!ZECore::FileHandler::exists(path).has_value())
+        environment.throwException(u"File '%1' can't be read"_s.arg(path));
+}
+
 double FileFunctions::size(const QString &path) const
 {
-    return double(QFileInfo(path).size());
+    const QFileInfo file(path);
+    if (!file.exists())
+        expectAnswer(path, *environment());
+    return double(file.size());
 }
 
 QString FileFunctions::read(const QString &path, const QString &encoding) const
 {
-    return decodeText(readWholeFile(path, *environment()).value_or(QByteArray()), encoding);
+    const std::optional<QByteArray> content = readWholeFile(path, *environment());
+    if (!content)
+        expectAnswer(path, *environment());
+    return decodeText(content.value_or(QByteArray()), encoding);
 }
 
 bool FileFunctions::write(const QString &path, const QString &text, const QString &encoding) const
