@@ -90,7 +90,7 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     m_server->setObjectName(u"serverState"_s);
     menuBar()->setCornerWidget(m_server);
 
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
+    connect(qApp, &QApplication::focusChanged, &m_whileWhole, [this](QWidget *, QWidget *now) {
         if (now && now != menuBar() && !qobject_cast<QMenu *>(now) && !qobject_cast<QDialog *>(now->window()))
             m_inHand = now;
     });

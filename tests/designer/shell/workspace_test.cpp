@@ -209,6 +209,15 @@ TEST(Workspace, APaneThatWasDraggedBackLeavesTheMouseToTheOthers)
     EXPECT_TRUE(waitFor([] { return !QWidget::mouseGrabber(); }));
 }
 
+// On Wayland, it does so when a visible window is destroyed while a name is being edited.
+TEST(Workspace, TheFocusMayMoveWhileTheWindowGoes)
+{
+    Served served;
+    QWidget other;
+    Designer designer;
+    QObject::connect(new QObject(&designer.window()), &QObject::destroyed, [&] { emit qApp->focusChanged(nullptr, &other); });
+}
+
 TEST(Workspace, TheViewMayChangeWhileTheMouseIsBetweenTwoPanes)
 {
     Running designer;
