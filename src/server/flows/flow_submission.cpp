@@ -540,6 +540,11 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     return true;
 }
 
+void FlowSubmission::waitForChange() const
+{
+    const std::lock_guard lock(m_changes);
+}
+
 quint64 FlowSubmission::getUniqueId()
 {
     const std::lock_guard lock(m_changes);

@@ -54,6 +54,9 @@ public:
     // fields are not validated again. After a failure the log says why.
     [[nodiscard]] bool restoreFolders(const QString &id);
 
+    // Waits while a flow is being stored. Its folders may be getting other names then, and the jobs in them with it.
+    void waitForChange() const;
+
     // An id for a new flow. Until that flow is submitted, no imported one gets it.
     quint64 getUniqueId();
 
@@ -91,7 +94,7 @@ private:
     const ElementQuestions &m_questions;
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
-    std::mutex m_changes;
+    mutable std::mutex m_changes;
 
     // False when a flow has its repaired paths only in memory.
     bool m_areRepairsSaved = true;

@@ -2,6 +2,7 @@
 
 #include "corekit/users/user_db.h"
 #include "server/flows/flow_registry.h"
+#include "server/flows/flow_submission.h"
 #include "server/remote_service/references.h"
 #include "server/remote_service/remote_service.h"
 #include "server/remote_service/wire_records.h"
@@ -115,6 +116,8 @@ int authenticated(soap *context, const std::function<int(RemoteCall &)> &handler
     RemoteCall &call = RemoteCall::of(context);
     if (!call.isLoggedIn())
         return NotLoggedIn;
+    // Meanwhile the server would find neither the user's jobs nor a place for new ones.
+    call.parts().server.submission.waitForChange();
     try {
         const int result = handler(call);
         // gSOAP sends this fault only when no timeout is set.

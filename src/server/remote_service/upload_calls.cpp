@@ -1,4 +1,5 @@
 // The operations that submit and replace jobs. Success is answered only when the job is in its place.
+#include "server/flows/flow_submission.h"
 #include "server/points/submit_point.h"
 #include "server/remote_service/remote_call.h"
 #include "server/remote_service/remote_service.h"
@@ -46,6 +47,7 @@ int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, 
     const QString name = shortTextFromWire(entry.jobName).normalized(QString::NormalizationForm_C);
     const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : name);
     // Unpacking may take minutes, in which the flow or the user's rights may have changed.
+    call.parts().server.submission.waitForChange();
     const std::optional<SubmitPoint> point = path.isEmpty() ? std::nullopt : findPoint();
     if (!point)
         return Refused;

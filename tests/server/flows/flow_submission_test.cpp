@@ -13,6 +13,7 @@
 #include "server/support/submission_parts.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -327,6 +328,28 @@ TEST_F(Submission, AChangeWaitsForThatOfAnotherDesigner)
     const SubmitAnswer renamed = submission.renameFlow(twoFolders("1", "Ads").flow().toXmlString());
     EXPECT_TRUE(renamed.done) << renamed.resultXml;
     EXPECT_EQ(flows.getFlowName("1"), "Ads");
+}
+
+// A folder with many jobs takes a moment. Here somebody works on one, which holds the change up.
+TEST_F(Submission, WhoWaitsForAChangeFindsTheJobsInTheirNewPlace)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    writeFile(settings.values()->root + "/a.pdf");
+    JobStep step("1", "Jobs");
+    step.putNewJob(settings.values()->root + "/a.pdf", backing("Jobs/automanaged/In"));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    const QString job = step.tickets().first().getJobId();
+    JobClaim work = FileManager::instance().claim(job);
+    const auto renamed = flows.getFlow("1")->clone();
+    renamed->setFlowName("Ads");
+    const std::jthread change([&] { EXPECT_TRUE(submission.renameFlow(renamed->toXmlString()).done); });
+    ASSERT_TRUE(waitFor([&] { return contentOf(settings.values()->flows + "/Flow_1.xml").contains("Renames"); }));
+    const std::jthread moment([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        work.release();
+    });
+    submission.waitForChange();
+    EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job)->getActiveFileName().startsWith(backing("Ads/automanaged/In/")));
 }
 
 // Otherwise the jobs in a renamed folder would not be known there after the start.
