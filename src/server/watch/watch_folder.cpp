@@ -93,11 +93,27 @@ QByteArray folderOnDisk(const QByteArray &path)
     return path.first(path.lastIndexOf('/'));
 }
 
-// Opens the folder. One that is missing is made with the rights of the other, and so are those above it.
+// The owner of a folder can take away whatever comes into it. True when he can't do so in the other one.
+bool isStrangersFolder(const platform::FolderHandle &folder, const platform::FolderHandle &other)
+{
+    struct stat place;
+    struct stat origin;
+    if (::fstat(folder.number(), &place) != 0 || ::fstat(other.number(), &origin) != 0)
+        return false;
+    const bool isOpenToGroup = (origin.st_mode & S_IWGRP) && place.st_gid == origin.st_gid;
+    const bool isTrusted = place.st_uid == origin.st_uid || place.st_uid == 0 || place.st_uid == ::geteuid();
+    return !isTrusted && !isOpenToGroup && !(origin.st_mode & S_IWOTH);
+}
+
+// Opens the folder, unless it is a stranger's. One that is missing is made with the rights of the other, and so are those above
+// it.
 platform::FolderHandle makeFolderLike(const QByteArray &other, const QByteArray &folder)
 {
     platform::FolderHandle present(folder);
-    if (present.isOpen() || errno != ENOENT)
+    const bool isMissing = !present.isOpen() && errno == ENOENT;
+    if (isStrangersFolder(present, platform::FolderHandle(other)))
+        return {};
+    if (!isMissing)
         return present;
     const platform::FolderHandle above = makeFolderLike(folderOnDisk(other), folderOnDisk(folder));
     return above.makeInner(folder.mid(folder.lastIndexOf('/') + 1), platform::FolderHandle(other).rights());
@@ -327,8 +343,12 @@ void WatchFolder::listEntry(const dirent &entry, SearchedFolder &folder, Listing
     const QString name =
         isReadable ? QString::fromUtf8(nameOnDisk) : sanitizeNameKeepTail(Helmfern::Encode::decodeName(nameOnDisk));
     const bool isSearchedFolder = *isFolder && isSearched(path, name, folder.level);
-    // Jobs leave a customer's folder through the one of its readable name, but originals stay in both.
-    const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals());
+    // Jobs leave a customer's folder through the one of its readable name, unless that is another customer's. Originals stay in
+    // both.
+    const auto isStrangersName = [&] {
+        return isStrangersFolder(platform::FolderHandle(folder.path + '/' + name.toUtf8()), platform::FolderHandle(path));
+    };
+    const bool mayShareName = isReadable || (isSearchedFolder && !leavesOriginals() && !isStrangersName());
     const QString item = folder.place + (mayShareName ? name : distinctName(name, nameOnDisk, folder));
     if (isSearchedFolder)
         return list(path, item, folder.level + 1, listing);

@@ -413,6 +413,29 @@ TEST_F(WatchFolders, LeaveASubfolderItsUnreadableNameWhileSomebodyMayFillIt)
     EXPECT_TRUE(FileHandler::remove(m_root.path())); // QTemporaryDir can't.
 }
 
+// Whoever owns a folder can take away what comes into it.
+TEST_F(WatchFolders, TakeNoJobThroughTheFolderOfAnotherCustomer)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can make folders of several owners";
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    const std::filesystem::path uploads = m_root.path().toStdString() + "/Auftr\xE4ge";
+    std::filesystem::create_directory(uploads);
+    std::ofstream(uploads / "a.pdf") << "1";
+    ASSERT_EQ(::chown(uploads.c_str(), 1002, 1002), 0);
+    ASSERT_TRUE(QDir(m_root.path()).mkdir(u"Aufträge"_s));
+    ASSERT_EQ(::chown(m_root.filePath(u"Aufträge"_s).toUtf8(), 1003, 1003), 0);
+    SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    folder.scan();
+    EXPECT_EQ(m_taker->taken, 1);
+    EXPECT_TRUE(QDir(m_root.filePath(u"Aufträge"_s)).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+    EXPECT_TRUE(FileHandler::remove(m_root.path())); // QTemporaryDir can't.
+}
+
 TEST_F(WatchFolders, WorkOutARuleOnceForAllFilesOfAFolder)
 {
     CountingFolder folder(m_root.path(), 1);
