@@ -352,7 +352,8 @@ void WatchFolder::listEntry(const dirent &entry, SearchedFolder &folder, Listing
     const QString item = folder.place + (mayShareName ? name : distinctName(name, nameOnDisk, folder));
     if (isSearchedFolder)
         return list(path, item, folder.level + 1, listing);
-    if (*isFolder ? !takes(item, true) || keepsJobs(item) : !takesFileIn(folder, item))
+    const bool isTaken = *isFolder ? takes(item, true) && !keepsJobs(item) : takesFileIn(folder, item);
+    if (!isTaken)
         return;
     listing.items.insert(item);
     if (QFile::encodeName(pathOf(item)) != path)
