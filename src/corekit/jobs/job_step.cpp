@@ -503,22 +503,19 @@ void JobStep::addPut(Item &item, const QString &from, const QString &companionFr
         m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), StepWork::overwrite, {}};
 }
 
-bool JobStep::dropWhatIsLeft()
+// Has the jobs removed that neither go on nor stay where they are.
+bool JobStep::dropEndedJobs()
 {
-    QStringList &drops = m_step.drops;
     QSet<QString> renamed;
-    QSet<QString> places;
-    for (const OpenStep::Put &put : std::as_const(m_step.puts)) {
+    for (const OpenStep::Put &put : std::as_const(m_step.puts))
         renamed << put.from;
-        places << put.to;
-    }
     QStringList ended;
     for (const Job &job : m_jobs) {
         const QString present = job.file();
         if (present.isEmpty() || job.stays() || renamed.contains(present))
             continue;
         // Its parts go with it. There may be thousands.
-        drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
+        m_step.drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         ended << present;
         if (m_listed) {
             const std::optional<Extent> rest = extentWithoutPieces();
@@ -529,7 +526,15 @@ bool JobStep::dropWhatIsLeft()
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             ended << companion;
     }
-    drops << ended;
+    m_step.drops << ended;
+    return true;
+}
+
+bool JobStep::dropWhatIsLeft()
+{
+    if (!dropEndedJobs())
+        return false;
+    QStringList &drops = m_step.drops;
     // A part of a job that waits in its place for its connection goes on with that.
     QStringList staying;
     for (const Item &item : m_items)
@@ -547,6 +552,9 @@ bool JobStep::dropWhatIsLeft()
     }
     drops.removeDuplicates();
     // A result may take the place of the job, and a job may come back to where it was.
+    QSet<QString> places;
+    for (const OpenStep::Put &put : std::as_const(m_step.puts))
+        places << put.to;
     drops.removeIf([&](const QString &drop) { return places.contains(drop); });
     return true;
 }

@@ -167,6 +167,7 @@ private:
     // The source is the item's file or its companion, and `before` is what the file looked like.
     bool copyTo(const Item &, const QByteArray &source, const QString &staged, const std::optional<Extent> &before);
     void addPut(Item &, const QString &from, const QString &companionFrom);
+    bool dropEndedJobs();
     bool dropWhatIsLeft();
     std::optional<Extent> extentWithoutPieces() const;
     bool makesSomethingNew() const;
