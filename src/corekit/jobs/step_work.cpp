@@ -366,6 +366,36 @@ bool findRenamed(OpenStep::Put &put)
     return true;
 }
 
+// What the files under both names tell. Nothing when the rename is still to be made.
+std::optional<PutState> findState(OpenStep::Put &put, Presence source)
+{
+    // After a rename whose answer was lost, what has the new name counts as a leftover. This finds out whether it is the file.
+    if (FileHandler::answers(folderOf(put.to)))
+        Leftovers::instance().settle(put.to);
+    const Presence target = FileHandler::presenceOf(put.to);
+    // Both names lie on one volume. Where only one of them is unknown, its folder has been removed, unless the volume has come
+    // back just now.
+    if (source == Presence::Unknown && (target == Presence::Unknown || FileHandler::presenceOf(put.from) != Presence::Unknown))
+        return PutState::Unknown;
+    // For a moment after a kill, a share may still show the old name, too. The file must not be taken for an earlier delivery,
+    // and be replaced by itself.
+    const bool isUnderBoth = source == Presence::There && target == Presence::There && platform::isSameItem(put.to, put.identity);
+    if (isUnderBoth || (source != Presence::There && findRenamed(put))) {
+        recordDelivery(put);
+        return PutState::WasDone;
+    }
+    if (source != Presence::There)
+        return target == Presence::There ? PutState::WasDone : PutState::Unseen;
+    if (target != Presence::There || !put.duplicates.isEmpty())
+        return std::nullopt;
+    // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
+    // a share an empty file or folder of ours takes the name first.
+    const std::optional<bool> isFree = removeIfEmpty(put.to);
+    if (!isFree)
+        return PutState::Refused;
+    return *isFree ? std::nullopt : std::optional(PutState::WasDone);
+}
+
 PutState resumePut(OpenStep &step, qsizetype entry)
 {
     OpenStep::Put &put = step.puts[entry];
@@ -376,35 +406,8 @@ PutState resumePut(OpenStep &step, qsizetype entry)
             return PutState::Refused;
         put.to = AppleDouble::companionOf(file);
     }
-    // After a rename whose answer was lost, what has the new name counts as a leftover. This finds out whether it is the file.
-    if (FileHandler::answers(folderOf(put.to)))
-        Leftovers::instance().settle(put.to);
-    const Presence target = FileHandler::presenceOf(put.to);
-    // Both names lie on one volume. Where only one of them is unknown, its folder has been removed, unless the volume has come
-    // back just now.
-    if (source == Presence::Unknown && (target == Presence::Unknown || FileHandler::presenceOf(put.from) != Presence::Unknown))
-        return PutState::Unknown;
-    if (source != Presence::There && findRenamed(put)) {
-        recordDelivery(put);
-        return PutState::WasDone;
-    }
-    if (source != Presence::There)
-        return target == Presence::There ? PutState::WasDone : PutState::Unseen;
-    // For a moment after a kill, a share may still show the old name, too. The file must not be taken for an earlier delivery,
-    // and be replaced by itself.
-    if (target == Presence::There && platform::isSameItem(put.to, put.identity)) {
-        recordDelivery(put);
-        return PutState::WasDone;
-    }
-    // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
-    // a share an empty file or folder of ours takes the name first.
-    if (target == Presence::There && put.duplicates.isEmpty()) {
-        const std::optional<bool> isFree = removeIfEmpty(put.to);
-        if (!isFree)
-            return PutState::Refused;
-        if (!*isFree)
-            return PutState::WasDone;
-    }
+    if (const auto state = findState(put, source))
+        return *state;
     const MoveResult result = renameEntry(step, entry, Logging::instance());
     if (mayBeDone(result, put))
         return PutState::Unknown;
