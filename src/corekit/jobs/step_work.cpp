@@ -496,6 +496,25 @@ void noteNameGiven(const QString &decided, const QString &given)
         log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "StepWork::complete");
 }
 
+// Writes into the ticket what has become of the job. False when a result is missing, so that what it was made from has to stay.
+bool noteResults(IJT &ticket, const OpenStep &step, const QList<PutState> &states, bool hasSources)
+{
+    const QList<OpenStep::Put> decided = ticket.openStep().puts;
+    bool areAllThere = true;
+    for (qsizetype i = 0; i < states.size(); ++i) {
+        const bool isLost = states[i] == PutState::Unseen && hasSources;
+        const bool hasFailed = states[i] == PutState::Refused || isLost;
+        const bool isTheJob = decided[i].to == ticket.getActiveFileName();
+        areAllThere = areAllThere && (!hasFailed || isCompanionPut(decided, i));
+        if (isTheJob && hasFailed)
+            makeProblemJob(ticket, decided[i]);
+        else if (isTheJob && step.puts[i].to != decided[i].to && !isNameOfOtherJob(step.puts[i].to, ticket))
+            // Only then, since this also forgets the job's home folder.
+            ticket.setActiveFileName(step.puts[i].to);
+    }
+    return areAllThere;
+}
+
 void reenterOriginals(const OpenStep &step)
 {
     for (const OpenStep::Original &original : step.originals) {
@@ -636,21 +655,7 @@ bool StepWork::complete(IJT &ticket)
     }
     const bool hasSources =
         std::ranges::any_of(step.drops, [](const QString &drop) { return presenceOfDrop(drop) != Presence::Gone; });
-
-    // No source is removed unless all that was made from it has been seen.
-    bool keepsSources = false;
-    for (qsizetype i = 0; i < states.size(); ++i) {
-        const bool isLost = states[i] == PutState::Unseen && hasSources;
-        const bool hasFailed = states[i] == PutState::Refused || isLost;
-        const bool isTheJob = decided[i].to == ticket.getActiveFileName();
-        keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided, i));
-        if (isTheJob && hasFailed)
-            makeProblemJob(ticket, decided[i]);
-        else if (isTheJob && step.puts[i].to != decided[i].to && !isNameOfOtherJob(step.puts[i].to, ticket))
-            // Only then, since this also forgets the job's home folder.
-            ticket.setActiveFileName(step.puts[i].to);
-    }
-    if (keepsSources) {
+    if (!noteResults(ticket, step, states, hasSources)) {
         ticket.setOpenStep({});
         return true;
     }
