@@ -43,14 +43,6 @@ quint64 checksumOf(const QString &text)
     return ::crc32(0, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size()));
 }
 
-// Of a job that came from another flow, only the number is known.
-quint64 partNumberOf(const QString &path)
-{
-    bool isNumber = false;
-    const quint64 number = path.toULongLong(&isNumber);
-    return isNumber ? number : checksumOf(path);
-}
-
 // The name counts, too: a folder that people have renamed is theirs.
 quint64 fingerprintOf(const Extent &extent, const QString &name)
 {
@@ -68,7 +60,7 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     return {.arrival = ticket.getArrivalStamp(),
             .fingerprint = fingerprintOf(extent, name),
             .family = JobName::numberOf(ticket.getFamilyID()).value_or(0),
-            .part = partNumberOf(ticket.getPartPath()),
+            .part = ticket.getPart(),
             .wholeName = mayMeetOthers ? wholeName : QString()};
 }
 
@@ -159,7 +151,7 @@ void DeliveredJob::passOn(const QString &path, IJT &newcomer)
         newcomer.setOriginalName(job.wholeName);
     if (job.part) {
         newcomer.setFamilyID(JobName::prefixFor(quint32(job.family)));
-        newcomer.setPartPath(QString::number(job.part));
+        newcomer.setPart(quint32(job.part));
     }
 }
 

@@ -75,7 +75,7 @@ struct DeliveredJob
     // Jobs that came from the same file have the same number; see IJT::getFamilyID().
     quint64 family = 0;
 
-    // Tells the parts of one order apart that have the same name, such as "front/print.pdf" and "back/print.pdf". 0 for others.
+    // Tells the parts of one order apart; see IJT::getPart().
     quint64 part = 0;
 
     // The number of the folder out of which another flow was to take it; see numberOfFolder(). In that flow it keeps its place in

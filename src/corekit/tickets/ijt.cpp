@@ -10,6 +10,8 @@
 
 #include <cmath>
 
+#include <zlib.h>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -288,14 +290,20 @@ void IJT::setOriginalPath(const QString &path)
     m_data->originalPath = path;
 }
 
-QString IJT::getPartPath() const
+quint32 IJT::getPart() const
 {
-    return m_data->partPath;
+    return m_data->part;
 }
 
-void IJT::setPartPath(const QString &path)
+void IJT::setPart(quint32 part)
 {
-    m_data->partPath = path;
+    m_data->part = part;
+}
+
+void IJT::addPartPlace(const QString &place)
+{
+    const QByteArray bytes = place.toUtf8();
+    m_data->part = quint32(::crc32(m_data->part, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size())));
 }
 
 QString IJT::getOriginalName() const

@@ -198,9 +198,13 @@ public:
     QString getOriginalPath() const;
     void setOriginalPath(const QString &path);
 
-    // Where the job lay in the job that it was taken out of, and that one in its own. Empty for a job that came by itself.
-    QString getPartPath() const;
-    void setPartPath(const QString &path);
+    // Tells the parts of one order apart that have the same name, such as "front/print.pdf" and "back/print.pdf": a checksum of
+    // the places at which they lay. 0 for a job that came by itself.
+    quint32 getPart() const;
+    void setPart(quint32 part);
+
+    // For a job that is taken out of the one from whose ticket its own was made.
+    void addPartPlace(const QString &place);
 
     // The name that the job came with, if the server had to change it; else empty.
     QString getOriginalName() const;

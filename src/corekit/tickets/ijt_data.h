@@ -27,13 +27,13 @@ struct IJTData : QSharedData
     QString hiddenMark = QStringLiteral("No");
     QString locationPath;
     QString originalPath;
-    QString partPath;
     QString originalName;
     QString checkpointEnterTime;
     QString checkpointLock;
     IJTState state = IJTState::New;
     int priority = 0;
     quint64 arrivalStamp = 0;
+    quint32 part = 0;
     int resultCount = 0;
     bool failedOnce = false;
     bool leftFlow = false;

@@ -38,7 +38,6 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"HiddenFromClient", &IJTData::hiddenMark},
     {"LocationPath", &IJTData::locationPath},
     {"OriginalPath", &IJTData::originalPath},
-    {"PartPath", &IJTData::partPath},
     {"OriginalName", &IJTData::originalName},
     {"CheckpointEnterTime", &IJTData::checkpointEnterTime},
     {"CheckpointLockData", &IJTData::checkpointLock},
@@ -428,6 +427,10 @@ std::optional<IJT> IJT::fromXml(const QByteArray &text)
     data.priority = node->attribute(u"Priority"_s).toInt();
     data.arrivalStamp = node->attribute(u"ArrivalStamp"_s).toULongLong();
     data.resultCount = node->attribute(u"ResultCount"_s).toInt();
+    const QString part = node->attribute(u"PartPath"_s);
+    data.part = part.toUInt();
+    if (data.part == 0) // Earlier versions kept the path itself.
+        ticket.addPartPlace(part);
     for (const XmlNode &child : node->children)
         readTicketChild(data, child);
     // Tickets of earlier versions don't name their zone.
@@ -443,6 +446,8 @@ QByteArray IJT::toXml() const
     xml.number("IJTState", int(data.state)).number("Priority", data.priority).number("ArrivalStamp", data.arrivalStamp);
     if (data.resultCount > 0)
         xml.number("ResultCount", data.resultCount);
+    if (data.part > 0)
+        xml.number("PartPath", data.part);
     for (const auto &flag : ticketFlags) {
         if (data.*flag.value)
             xml.attribute(flag.name, u"Yes"_s);

@@ -168,7 +168,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
         if (attaches)
             ticket.setLocationPath(locationOf(dismantler, run.ticket(), jobName, piece.place));
         ticket.setOriginalPath(piece.place);
-        ticket.setPartPath(run.ticket().getPartPath() + piece.place);
+        ticket.addPartPlace(piece.place);
         ticket.addEmailInfo(emails);
         OccurrenceFullInfo processed;
         processed.type = u"Processed"_s;
