@@ -132,24 +132,23 @@ QString JobName::shortened(const QString &name, qsizetype bytes)
     return front + shortenInTheMiddle(plain, bytes - front.size());
 }
 
-QString JobName::keepDistinct(const QString &name, const QString &originalName)
+QString JobName::withAccentsOf(const QString &originalName, const QString &name)
 {
-    if (originalName.isEmpty())
-        return name;
     const auto [base, suffix] = splitOffSuffix(name);
-    const QString changedName = fixupUnallowedSymbols(originalName);
-    const QString changedBase = splitOffSuffix(changedName).first;
-    const bool onlyAccentsDiffer = changedName == originalName.normalized(QString::NormalizationForm_C);
     // "a.pdf.zip" holds the whole name of "a.pdf".
-    const bool holdsWholeName = base == changedName;
-    const bool isRenamed = !holdsWholeName && base != changedBase;
-    // "Proof a_b.pdf" may still meet another one.
-    if (isRenamed && (onlyAccentsDiffer || !base.contains(changedBase)))
-        return name;
-    const QString originalBase = holdsWholeName ? originalName : splitOffSuffix(originalName).first;
-    if (onlyAccentsDiffer && (originalBase + suffix).toUtf8().size() <= longestNameInBytes)
-        return originalBase + suffix;
-    return withChecksum(name, originalName.toUtf8());
+    for (const QString &original : {originalName, splitOffSuffix(originalName).first}) {
+        const bool isSame = original.normalized(QString::NormalizationForm_C) == base;
+        if (isSame && (original + suffix).toUtf8().size() <= longestNameInBytes)
+            return original + suffix;
+    }
+    return name;
+}
+
+bool JobName::isChanged(const QString &name, const QString &originalName)
+{
+    const QString changed = fixupUnallowedSymbols(originalName);
+    return changed != originalName.normalized(QString::NormalizationForm_C) &&
+           splitOffSuffix(name).first.contains(splitOffSuffix(changed).first);
 }
 
 bool JobName::isCut(const QString &name, const QString &originalName, bool isFolder)

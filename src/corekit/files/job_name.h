@@ -25,9 +25,11 @@ struct JobName
     // A name that is too long loses its middle, and a checksum in its place keeps different names apart. The prefix stays.
     static QString shortened(const QString &name, qsizetype bytes);
 
-    // The name under which a job may replace a file, when the server had to change the name that it came with. Jobs that came
-    // with different names get different ones: the first spelling of accents comes back, and other changes add a checksum.
-    static QString keepDistinct(const QString &name, const QString &originalName);
+    // The name with its accents spelled as in the one that the job came with.
+    static QString withAccentsOf(const QString &originalName, const QString &name);
+
+    // True when the server had to change what may have told the job from others: "Proof a_b.pdf" was "a:b.pdf".
+    static bool isChanged(const QString &name, const QString &originalName);
 
     // True when an element has cut off what may have told the job from others: "Flyer 4.pdf" was "Flyer 4.12.eps", and "page.tif"
     // was "page.001". The name of a folder has no suffix at all: "Kunde A" was "Kunde A.Meier".

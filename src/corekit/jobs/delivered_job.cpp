@@ -56,12 +56,13 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     const Extent extent = extentOf(file);
     const QString wholeName = ticket.getOriginalName();
     const QString name = fileNameOf(ticket.getActiveFileName());
-    const bool mayMeetOthers = JobName::isCut(name, wholeName, extent.isFolder) || JobName::keepDistinct(name, wholeName) != name;
+    // Programs fetch files from sites by their names, so there, "Prices.pdf" replaces yesterday's, as in the next flow.
+    const bool isCut = !file.isEmpty() && JobName::isCut(name, wholeName, extent.isFolder);
     return {.arrival = ticket.getArrivalStamp(),
             .fingerprint = fingerprintOf(extent, name),
             .family = JobName::numberOf(ticket.getFamilyID()).value_or(0),
             .part = ticket.getPart(),
-            .wholeName = mayMeetOthers ? wholeName : QString()};
+            .wholeName = isCut || JobName::isChanged(name, wholeName) ? wholeName : QString()};
 }
 
 DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) const
@@ -132,7 +133,7 @@ DeliveredJob DeliveredJob::at(const QString &path)
 DeliveredJob DeliveredJob::forNextFlow(const QString &name) const
 {
     DeliveredJob job = *this;
-    if (JobName::keepDistinct(name, wholeName) == name)
+    if (!JobName::isChanged(name, wholeName))
         job.wholeName.clear();
     return job;
 }

@@ -252,10 +252,9 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         // It was shortened with its prefix, so there is room for a version number and the "._" of a companion.
         fileName = JobName::fileNameWithoutPrefix(fileName);
-        // Accents are spelled as at first. Other changes only matter where another job has the name; see DeliveredJob.
-        const QString distinct = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
-        if (item.duplicates == StepWork::overwrite && distinct.normalized(QString::NormalizationForm_C) == fileName)
-            fileName = distinct;
+        // Other changes only matter where another job has the name; see DeliveredJob.
+        if (item.duplicates == StepWork::overwrite || item.isForNextFlow)
+            fileName = JobName::withAccentsOf(item.ticket.getOriginalName(), fileName);
         if (item.isForNextFlow && (item.duplicates == StepWork::overwrite || item.duplicates == StepWork::addVersion))
             item.duplicates = StepWork::forNextFlow;
     }

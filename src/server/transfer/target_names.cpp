@@ -31,7 +31,7 @@ std::optional<Target> TargetNames::find()
     const QString rule = ruleForDuplicates();
     const QString name = remoteName(localName());
     std::optional<Target> target = lookAt(name);
-    const DeliveredJob job = thisJob();
+    const DeliveredJob job = DeliveredJob::of(m_run.ticket());
     const QString ownName = remoteName(fileNameOf(job.distinctPath(localName())));
     if (target && rule == XMLValues::OVERWRITE && isForOtherJob(*target, job, ownName)) {
         target.reset();
@@ -78,17 +78,6 @@ bool TargetNames::isForOtherJob(const Target &target, const DeliveredJob &job, c
     if (earlier.wholeName == job.wholeName)
         return false;
     return target.isTaken || (earlier.arrival != 0 && isThere(target.path) != false);
-}
-
-// What an element has cut off tells no jobs apart here, and neither does the spelling of accents: programs fetch a file by its
-// name, and scripts give a job the name of the one that it is to replace.
-DeliveredJob TargetNames::thisJob() const
-{
-    const QString original = m_run.ticket().getOriginalName();
-    const QString distinct = JobName::keepDistinct(localName(), original).normalized(QString::NormalizationForm_C);
-    DeliveredJob job = DeliveredJob::of(m_run.ticket());
-    job.wholeName = distinct == localName() ? QString() : original;
-    return job;
 }
 
 // Nobody else uses this name, so a folder that has it can only be what an earlier attempt has left.
@@ -227,7 +216,7 @@ void TargetNames::measurePart()
 // A job that has kept its name replaces any file that has it, unless the record tells of another job.
 void TargetNames::noteAttempt(const Target &target)
 {
-    if (!target.isTaken && !thisJob().wholeName.isEmpty())
+    if (!target.isTaken && !DeliveredJob::of(m_run.ticket()).wholeName.isEmpty())
         note(target);
 }
 
@@ -242,7 +231,7 @@ void TargetNames::note(const Target &target)
         fingerprint = m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
     if (!fingerprint)
         return;
-    DeliveredJob job = thisJob();
+    DeliveredJob job = DeliveredJob::of(m_run.ticket());
     job.fingerprint = *fingerprint;
     job.record(recordNameOf(target.path));
 }

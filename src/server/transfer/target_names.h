@@ -81,8 +81,6 @@ private:
     // another name, which the server had to change. Then this one gets its own name, and keeps it.
     bool isForOtherJob(const Target &, const ZECore::DeliveredJob &, const QString &ownName);
 
-    ZECore::DeliveredJob thisJob() const;
-
     bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
     std::optional<quint64> fingerprintOf(const QString &path);
     std::optional<quint64> fingerprintOfFolder(const QString &path);

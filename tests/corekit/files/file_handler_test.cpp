@@ -109,14 +109,12 @@ TEST(JobName, APrefixIsKnownByItsCheckCharacter)
     EXPECT_TRUE(longName.endsWith(".pdf"));
 }
 
-TEST(JobName, AnArchiveOfAJobWhoseNameWasChangedReplacesNoOther)
+TEST(JobName, AChangedNameMayMeetOthersAsLongAsItIsInTheNewOne)
 {
-    const QString archive = JobName::keepDistinct("a_b.pdf.zip", "a:b.pdf");
-    EXPECT_TRUE(archive.startsWith("a_b.pdf") && archive.endsWith(".zip")) << archive;
-    EXPECT_NE(archive, JobName::keepDistinct("a_b.pdf.zip", "a?b.pdf"));
-    EXPECT_NE(archive, "a_b.pdf.zip");
-    EXPECT_EQ(JobName::keepDistinct("report.zip", "a:b.pdf"), "report.zip");
-    EXPECT_NE(JobName::keepDistinct("Proof a_b.pdf", "a:b.pdf"), "Proof a_b.pdf");
+    for (const char *name : {"a_b.pdf", "a_b.eps", "a_b.pdf.zip", "Proof a_b.pdf"})
+        EXPECT_TRUE(JobName::isChanged(name, "a:b.pdf")) << name;
+    EXPECT_FALSE(JobName::isChanged("report.zip", "a:b.pdf"));
+    EXPECT_FALSE(JobName::isChanged("a_b.pdf", "a_b.pdf"));
 }
 
 TEST(JobName, AVersionDoesNotLookLikeAnotherNumber)
