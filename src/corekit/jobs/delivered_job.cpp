@@ -49,6 +49,12 @@ quint64 fingerprintOf(const Extent &extent, const QString &name)
     return extent.fingerprint + checksumOf(name);
 }
 
+// Tells a folder from others, and from the same one on another server, which counts its own arrivals.
+quint64 numberOfFolder(const QString &folder)
+{
+    return checksumOf(StepWork::markOfServer() + folder);
+}
+
 } // namespace
 
 DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
@@ -58,11 +64,11 @@ DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
     const QString name = fileNameOf(ticket.getActiveFileName());
     // Programs fetch files from sites by their names, so there, "Prices.pdf" replaces yesterday's, as in the next flow.
     const bool isCut = !file.isEmpty() && JobName::isCut(name, wholeName, extent.isFolder);
-    return {.arrival = ticket.getArrivalStamp(),
-            .fingerprint = fingerprintOf(extent, name),
-            .family = JobName::numberOf(ticket.getFamilyID()).value_or(0),
+    return {.family = JobName::numberOf(ticket.getFamilyID()).value_or(0),
             .part = ticket.getPart(),
-            .wholeName = isCut || JobName::isChanged(name, wholeName) ? wholeName : QString()};
+            .wholeName = isCut || JobName::isChanged(name, wholeName) ? wholeName : QString(),
+            .arrival = ticket.getArrivalStamp(),
+            .fingerprint = fingerprintOf(extent, name)};
 }
 
 DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) const
@@ -82,11 +88,12 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     return isOneFile || earlier.isStill(path) ? Answer::Replaces : Answer::GetsVersion;
 }
 
-// What can't be measured now may look like an empty folder, and hold years of work.
+// It may have got a checksum into its name. What can't be measured now may look like an empty folder, and hold years of work.
 bool DeliveredJob::isStill(const QString &path) const
 {
     const std::optional<Extent> extent = Extent::of(QFile::encodeName(path));
-    return extent && fingerprintOf(*extent, fileNameOf(path)) == fingerprint;
+    const auto isNamed = [&](const QString &name) { return fingerprintOf(*extent, name) == fingerprint; };
+    return extent && (isNamed(fileNameOf(path)) || isNamed(JobName::withoutChecksum(fileNameOf(path))));
 }
 
 bool DeliveredJob::isOtherPartThan(const DeliveredJob &other) const
@@ -107,18 +114,6 @@ QString DeliveredJob::distinctPath(const QString &path) const
     return folderOf(path) + u'/' + JobName::withChecksum(name, ((wholeName.isEmpty() ? name : wholeName) + partText).toUtf8());
 }
 
-quint64 DeliveredJob::numberOfFolder(const QString &folder)
-{
-    return checksumOf(StepWork::markOfServer() + folder);
-}
-
-DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const
-{
-    DeliveredJob job = *this;
-    job.fingerprint = fingerprintOf(extentOf(file), name);
-    return job;
-}
-
 bool DeliveredJob::writeTo(const QString &file) const
 {
     return platform::setNote(file, toText().toUtf8());
@@ -130,41 +125,48 @@ DeliveredJob DeliveredJob::at(const QString &path)
     return note.isEmpty() ? recordOf(path) : fromText(QString::fromUtf8(note));
 }
 
-DeliveredJob DeliveredJob::forNextFlow(const QString &name) const
+DeliveredJob DeliveredJob::forNextFlow(const QString &path) const
 {
     DeliveredJob job = *this;
-    if (!JobName::isChanged(name, wholeName))
+    if (!JobName::isChanged(fileNameOf(path), wholeName))
         job.wholeName.clear();
+    job.nextSource = numberOfFolder(folderOf(path));
     return job;
 }
 
-void DeliveredJob::passOn(const QString &path, IJT &newcomer)
+DeliveredJob DeliveredJob::takenFrom(const QString &path)
 {
     // Most files come from people. Their disk says so, and the record need not be asked.
     if (platform::noteOf(path).isEmpty() && errno == ENODATA)
-        return;
-    const DeliveredJob job = at(path).forNextFlow(fileNameOf(path));
-    if (!job.isStill(path))
-        return;
-    if (job.nextSource == numberOfFolder(folderOf(path)))
-        newcomer.setArrivalStamp(job.arrival);
-    if (!job.wholeName.isEmpty())
-        newcomer.setOriginalName(job.wholeName);
-    if (job.part) {
-        newcomer.setFamilyID(JobName::prefixFor(quint32(job.family)));
-        newcomer.setPart(quint32(job.part));
-    }
+        return {};
+    const DeliveredJob left = at(path);
+    if (!left.isStill(path))
+        return {};
+    DeliveredJob job = left.forNextFlow(path);
+    // People have moved it from elsewhere, so it has just arrived.
+    if (job.nextSource != left.nextSource)
+        job.arrival = 0;
+    return job;
 }
 
-QString DeliveredJob::ownName(const QString &path)
+// The others may differ only in what is not passed on.
+QString DeliveredJob::ownName(const QString &path) const
 {
     const QString name = fileNameOf(path);
-    const QString ownPath = folderOf(path) + u'/' + JobName::withoutChecksum(name);
-    if (ownPath == path)
-        return name;
-    const DeliveredJob job = at(path);
-    const bool staysDistinct = job.part && job.forNextFlow(name).wholeName == job.wholeName && job.isStill(path);
-    return staysDistinct && job.distinctPath(ownPath) == path ? fileNameOf(ownPath) : name;
+    const QString own = JobName::withoutChecksum(name);
+    return part && distinctPath(folderOf(path) + u'/' + own) == path ? own : name;
+}
+
+void DeliveredJob::passOnTo(IJT &newcomer) const
+{
+    if (arrival)
+        newcomer.setArrivalStamp(arrival);
+    if (!wholeName.isEmpty())
+        newcomer.setOriginalName(wholeName);
+    if (part) {
+        newcomer.setFamilyID(JobName::prefixFor(quint32(family)));
+        newcomer.setPart(quint32(part));
+    }
 }
 
 // The name comes last, since it may hold anything.
@@ -179,12 +181,12 @@ DeliveredJob DeliveredJob::fromText(const QString &text)
     if (text.count(u'/') < 2)
         return {.wholeName = text};
     const QString numbers = text.section(u'/', 1, 1);
-    return {.arrival = text.section(u'/', 0, 0).toULongLong(),
-            .fingerprint = numbers.section(u'.', 0, 0).toULongLong(),
-            .family = numbers.section(u'.', 1, 1).toULongLong(),
+    return {.family = numbers.section(u'.', 1, 1).toULongLong(),
             .part = numbers.section(u'.', 2, 2).toULongLong(),
+            .wholeName = text.section(u'/', 2),
+            .arrival = text.section(u'/', 0, 0).toULongLong(),
             .nextSource = numbers.section(u'.', 3, 3).toULongLong(),
-            .wholeName = text.section(u'/', 2)};
+            .fingerprint = numbers.section(u'.', 0, 0).toULongLong()};
 }
 
 void DeliveredJob::openRecord(const QString &file)

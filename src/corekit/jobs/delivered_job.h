@@ -6,11 +6,21 @@
 
 namespace ZECore {
 
-// What the server remembers of a job that it has put into a last folder or on a site. "Overwrite" replaces any file there, but
-// a folder only while it is what a job has left, and no job that came later. Any thread.
+// What the server remembers of a job that it has put into a last folder or on a site. By this it decides what becomes of the next
+// one of the same name. Any thread.
 //
-// The disk keeps it with the file, where it outlives renames and restarts. Where a disk can't, and for sites, a record of the
-// server's own does.
+// With "Overwrite", the newcomer
+// - gets a checksum into its name beside a job of which it is no new version: another part of the same order, or one that came
+//   with another name.
+// - gets a version number beside a job that came later, and beside a folder that is not just what a job has left. That may hold
+//   years of work.
+// - replaces everything else.
+//
+// A folder out of which another flow takes the jobs has still to hand them on. So nothing is replaced there, and the newcomer
+// gets a number. But the next flow learns what tells the jobs apart, and its last folder decides by that.
+//
+// The disk keeps all this with the file, where it outlives renames and restarts. Where a disk can't, and for sites, a record of
+// the server's own does.
 struct DeliveredJob
 {
     // What becomes of a newcomer whose name is taken.
@@ -22,6 +32,9 @@ struct DeliveredJob
     // For a file or folder whose name at this path is taken.
     Answer answerAt(const QString &path, bool isFolder) const;
 
+    // For a path that another job has, the one with a checksum that tells the two apart.
+    QString distinctPath(const QString &path) const;
+
     // True while the item at this path is what the job has left there.
     bool isStill(const QString &path) const;
 
@@ -31,29 +44,22 @@ struct DeliveredJob
     // Whether this job is known to have arrived after the one with that stamp.
     bool isLaterThan(quint64 otherArrival) const;
 
-    // For a path that another job has, the one with a checksum that tells the two apart.
-    QString distinctPath(const QString &path) const;
+    // What the next flow is to know of the job that is left for it at this path. What an element has cut off is not passed on:
+    // there, "Prices.pdf" replaces yesterday's, which was made from "Prices.30.eps".
+    DeliveredJob forNextFlow(const QString &path) const;
 
-    // Tells a folder from others, and from the same one on another server, which counts its own arrivals.
-    static quint64 numberOfFolder(const QString &folder);
+    // What a flow that takes the item from this path is to know of it. That is nothing when people have put it there, or changed
+    // it.
+    static DeliveredJob takenFrom(const QString &path);
 
-    // The same job, as this file that is to get this name.
-    DeliveredJob renamed(const QString &file, const QString &name) const;
+    // The name under which that flow takes it: "print.pdf" for "print~3F2A91C0.pdf", when that is a part of an order.
+    QString ownName(const QString &path) const;
+
+    // Writes the rest into its new ticket.
+    void passOnTo(IJT &newcomer) const;
 
     // False where the disk has no place for it.
     [[nodiscard]] bool writeTo(const QString &file) const;
-
-    // What the next flow has to know of the job with this name. What an element has cut off is not passed on: there, "Prices.pdf"
-    // replaces yesterday's, which was made from "Prices.30.eps".
-    DeliveredJob forNextFlow(const QString &name) const;
-
-    // For a file that comes into a flow. When another flow has left it there, its new ticket gets what tells the job from others
-    // of the same name.
-    static void passOn(const QString &path, IJT &newcomer);
-
-    // The name for a file that comes into a flow: "print.pdf" for "print~3F2A91C0.pdf", when that is a part of an order that had
-    // to give way to another one, and passOn() still tells the two apart.
-    static QString ownName(const QString &path);
 
     QString toText() const;
     static DeliveredJob fromText(const QString &);
@@ -66,26 +72,26 @@ struct DeliveredJob
     void record(const QString &place) const;
     static DeliveredJob recordOf(const QString &place);
 
-    // IJT::getArrivalStamp(): the later job has the greater one. 0 for what is no job, or none that is remembered.
-    quint64 arrival = 0;
-
-    // How the item looked, and its name; see Extent::fingerprint.
-    quint64 fingerprint = 0;
-
-    // Jobs that came from the same file have the same number; see IJT::getFamilyID().
+    // The order that it belongs to: jobs that came from the same file have the same number. See IJT::getFamilyID().
     quint64 family = 0;
 
-    // Tells the parts of one order apart; see IJT::getPart().
+    // Tells the parts of that order apart; see IJT::getPart().
     quint64 part = 0;
-
-    // The number of the folder out of which another flow was to take it; see numberOfFolder(). In that flow it keeps its place in
-    // the order of arrival: a corrected job may have overtaken it. What people put into another folder has just arrived there.
-    // 0 for others.
-    quint64 nextSource = 0;
 
     // The whole name of a job from which an element has cut something off, or in which the server had to replace characters. Else
     // empty.
     QString wholeName;
+
+    // When it came: the later job has the greater one; see IJT::getArrivalStamp(). 0 for what is no job, or none that is
+    // remembered.
+    quint64 arrival = 0;
+
+    // The number of the folder out of which another flow was to take it, else 0. Only there it keeps its place in the order of
+    // arrival: a corrected job may have overtaken it. What people put into another folder has just arrived.
+    quint64 nextSource = 0;
+
+    // How the item looked, and the name that it was to get; see Extent::fingerprint.
+    quint64 fingerprint = 0;
 };
 
 } // namespace ZECore

@@ -272,10 +272,8 @@ void JobStep::noteDelivery(Item &item, const QString &file)
     if (!item.ticket.hasLeftFlow() || (!mayReplace && !item.isForNextFlow))
         return;
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
-    if (!mayReplace) {
-        job = job.forNextFlow(fileNameOf(item.ticket.getActiveFileName()));
-        job.nextSource = DeliveredJob::numberOfFolder(folderOf(item.ticket.getActiveFileName()));
-    }
+    if (!mayReplace)
+        job = job.forNextFlow(item.ticket.getActiveFileName());
     if (job.writeTo(file))
         return;
     if (mayReplace && !job.wholeName.isEmpty()) {

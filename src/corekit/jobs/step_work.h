@@ -17,7 +17,7 @@ struct StepWork
     static constexpr QLatin1StringView addVersion{"Add version number"};
 
     // The one for a folder out of which another flow takes the jobs. What lies there has still to go on, so nothing is replaced.
-    // But its last folder may do so, and has to know the jobs; see DeliveredJob::passOn().
+    // But its last folder may do so, and has to know the jobs; see DeliveredJob.
     static constexpr QLatin1StringView forNextFlow{"For the next flow"};
 
     // What OpenStep::Put::duplicates holds for a destination's "DuplicateLogic".

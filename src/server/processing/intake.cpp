@@ -51,9 +51,8 @@ LogMessage recordFor(LogType type, const char *text, const QString &path, const 
     return record;
 }
 
-QString nameWithExtension(const QString &path, bool addExtension)
+QString nameWithExtension(const QString &name, const QString &path, bool addExtension)
 {
-    const QString name = DeliveredJob::ownName(path);
     const QString extension =
         addExtension && QFileInfo(path).isFile() ? FileExtensionManager::getExtension(path).toLower() : QString();
     if (extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension)
@@ -273,13 +272,14 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     if (output && !JobName::getPrefix(fileNameOf(path)).isEmpty())
         return takeOutputOfApplication(*output, flow, path);
 
-    const QString name = nameWithExtension(path, m_settings.values()->addExtension);
+    const DeliveredJob earlier = DeliveredJob::takenFrom(path);
+    const QString name = nameWithExtension(earlier.ownName(path), path, m_settings.values()->addExtension);
     JobStep step(flow.getId(), flow.getFlowName());
     step.setTicket(origin);
     IJT *const ticket = putFoundItem(step, folder, element, path, name);
     if (!ticket)
         return u"it can be measured"_s;
-    DeliveredJob::passOn(path, *ticket);
+    earlier.passOnTo(*ticket);
     ticket->setState(IJTState::New);
     ticket->addOccurrence(detected(flow, element));
     if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder))

@@ -1177,12 +1177,11 @@ TEST_F(JobSteps, AJobKeepsItsPlaceInTheOrderOfArrivalOnlyWhereAnotherFlowWasToTa
 {
     writeFile(path("between/Brown"));
     const IJT earlier = IJT::createIJT(path("between/Brown"), u"1"_s, u"Jobs"_s);
-    DeliveredJob job = DeliveredJob::of(earlier, path("between/Brown"));
-    job.nextSource = DeliveredJob::numberOfFolder(path("between"));
-    ASSERT_TRUE(job.writeTo(path("between/Brown")));
+    const DeliveredJob job = DeliveredJob::of(earlier, path("between/Brown"));
+    ASSERT_TRUE(job.forNextFlow(path("between/Brown")).writeTo(path("between/Brown")));
     const auto stampOfNewcomer = [](const QString &file) {
         IJT newcomer = IJT::createIJT(file, u"2"_s, u"Next"_s);
-        DeliveredJob::passOn(file, newcomer);
+        DeliveredJob::takenFrom(file).passOnTo(newcomer);
         return newcomer.getArrivalStamp();
     };
     EXPECT_EQ(stampOfNewcomer(path("between/Brown")), earlier.getArrivalStamp());
