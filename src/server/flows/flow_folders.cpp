@@ -437,11 +437,16 @@ void FlowFolders::reportFilesLeftBy(const FlowObject &before) const
         reportJobsIn(folder, m_flow.getFlowObject(before.getId()));
 }
 
+void FlowFolders::reportAbandonedFiles() const
+{
+    for (const FlowObject &before : m_stored ? m_stored->getFlowObjects() : QList<FlowObject>())
+        reportFilesLeftBy(before);
+}
+
 void FlowFolders::removeUnused()
 {
     const QList<FlowObject> elements = m_flow.getFlowObjects();
-    for (const FlowObject &before : m_stored ? m_stored->getFlowObjects() : QList<FlowObject>())
-        reportFilesLeftBy(before);
+    reportAbandonedFiles();
     for (const Kind &kind : kinds) {
         const QString root = base() + '/' + kind.folder;
         for (const QString &name : namesIn(root, Names::OfVisibleFolders)) {

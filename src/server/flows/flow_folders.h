@@ -41,6 +41,9 @@ public:
     // Removes the folders that no element uses any more, unless they hold files. Call it after the definition is stored.
     void removeUnused();
 
+    // Names in the log the hot folders that users have chosen, that no element watches any more, and that still hold files.
+    void reportAbandonedFiles() const;
+
 private:
     // Renames a folder, or creates one when `from` is empty.
     struct Step

@@ -480,8 +480,12 @@ bool FlowSubmission::removeFlow(const QString &id)
     ElementProblems::instance().resetFlow(id);
     QStringList folders{flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)};
     // Another flow may take its jobs from a folder of this one.
-    folders.removeIf([this](const QString &folder) { return m_flows.isFolderOfElement(folder); });
+    const auto isShared = [this](const QString &folder) { return m_flows.isFolderOfElement(folder); };
+    folders.removeIf(isShared);
     removeFoldersOfFlow(folders, files);
+    // Those that users have chosen stay, with the jobs that wait there.
+    const auto nothing = Flow::createEmptyFlow(flow->getFlowName());
+    FlowFolders(*nothing, flow.get(), *values, isShared).reportAbandonedFiles();
     return true;
 }
 

@@ -667,25 +667,27 @@ TEST_F(Submission, WhatATimerHadFetchedIsReportedWhenItsElementIsGone)
     EXPECT_FALSE(QFile::exists(timers + "9-3"));
 }
 
-TEST_F(Submission, FilesLeftInAFolderThatTheFlowNoLongerUsesAreReported)
+TEST_F(Submission, FilesLeftInAFolderThatNoFlowUsesAnyMoreAreReported)
 {
     const QTemporaryDir place;
     const QString hot = place.filePath("hot");
-    FlowMaker maker = twoFolders();
-    const FlowObject own = maker.folder("Own", hot);
-    maker.connect(own, maker.element("Folder", "Next"));
-    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
     writeFile(hot + "/a.pdf");
-    LogManager &logs = LogManager::instance();
-    ASSERT_EQ(logs.setDatabaseFiles(settings.values()->temp), LogManager::Opened::Ok);
-    const auto changed = flows.getFlow("1")->clone();
-    changed->removeFlowObject(own.getId());
-    EXPECT_TRUE(submission.submitFlow(changed->toXmlString(), false).done);
-    QStringList reported;
-    for (const LogRecord &record : logs.getLogRecords({}, allRecords))
-        reported.append(record.argument);
-    logs.closeDatabase();
-    EXPECT_EQ(reported, QStringList(hot));
+    for (const bool isWholeFlowRemoved : {false, true}) {
+        FlowMaker maker = twoFolders();
+        const FlowObject own = maker.folder("Own", hot);
+        maker.connect(own, maker.element("Folder", "Next"));
+        ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+        LogManager &logs = LogManager::instance();
+        ASSERT_EQ(logs.setDatabaseFiles(place.filePath(isWholeFlowRemoved ? "2" : "1")), LogManager::Opened::Ok);
+        const auto changed = flows.getFlow("1")->clone();
+        changed->removeFlowObject(own.getId());
+        EXPECT_TRUE(isWholeFlowRemoved ? submission.removeFlow("1") : submission.submitFlow(changed->toXmlString(), false).done);
+        QStringList reported;
+        for (const LogRecord &record : logs.getLogRecords({}, allRecords))
+            reported.append(record.argument);
+        logs.closeDatabase();
+        EXPECT_EQ(reported, QStringList(hot)) << isWholeFlowRemoved;
+    }
 }
 
 TEST_F(Submission, HoldingAConnectionWorksWhileTheFlowRuns)
