@@ -1201,6 +1201,22 @@ TEST_F(JobOutcomes, AnOrderComesBackWholeBesideTheNextOneOfItsName)
     EXPECT_EQ(QFileInfo(names[0]).path(), QFileInfo(names[1]).path());
 }
 
+TEST_F(JobOutcomes, AFileThatComesBackFollowsNoLinkOfACustomer)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can make a link that belongs to another user.";
+    MovedFiles files(path("notes"));
+    ASSERT_TRUE(files.rename(write("orders/17/text", "T"), path("work")));
+    ASSERT_TRUE(QDir(path("orders")).removeRecursively() && QDir(root.path()).mkdir("elsewhere"));
+    ASSERT_TRUE(QFile::link(path("elsewhere"), path("orders")));
+    ASSERT_EQ(::lchown(QFile::encodeName(path("orders")), 1002, 1002), 0);
+    files.putBack();
+    EXPECT_TRUE(QDir(path("elsewhere")).isEmpty());
+    ASSERT_TRUE(QFile::remove(path("orders")));
+    MovedFiles::putBackNoted(path("notes"), MovedFiles::unfinished);
+    EXPECT_EQ(contentOf(path("orders/17/text")), "T");
+}
+
 TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatWentOverTheSamePath)
 {
     for (const char *send : {"File.move(found, work); made.sendToSingle(work, name); File.remove(work);",

@@ -11,6 +11,7 @@
 #include "corekit/log/log_interface.h"
 #include "platform/file_replacement.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 
 #include <QDir>
 #include <QFile>
@@ -58,10 +59,11 @@ QString undo(const FileChange &change)
     const Presence moved = FileHandler::presenceOf(change.to);
     if (moved == Presence::Gone)
         return change.from;
-    // The script has removed its folder, or the server the place of a job that it had taken in.
+    // The script has removed its folder, or the server the place of a job that it had taken in. It is made again, but not
+    // wherever somebody else's link leads.
     const QString folder = ZECore::folderOf(change.from);
     if (moved == Presence::There && FileHandler::exists(folder) == false)
-        QDir().mkpath(folder);
+        (void)platform::makeFolder(folder);
     // A line that broke while the file was moved from its share may have left it there, too. That one goes first.
     ZECore::Leftovers &leftovers = ZECore::Leftovers::instance();
     leftovers.settle(change.from);
