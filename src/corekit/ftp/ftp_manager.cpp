@@ -242,9 +242,9 @@ bool FtpManager::checkPath(const QString &path)
     return std::ranges::all_of(path, isPrintableByte) || m_connection->refuse(u"The path holds a control character"_s);
 }
 
-// A refusal of MLSD may be about the command or about the folder. vsftpd says "550 Permission denied" for a closed folder, but
-// also for a command that it doesn't know or that its settings forbid. 501 can mean a wrong argument or a missing folder. Where
-// the reply leaves that open, LIST decides.
+// A refusal of MLSD may be about the folder or about the command. "550 Permission denied" usually means a closed folder, but
+// vsftpd says so to every command that its settings don't allow. 501 can mean a wrong argument or a missing folder. Where the
+// reply leaves that open, LIST decides.
 std::optional<QByteArray> FtpManager::fetchListing(const QString &folder)
 {
     if (m_knowsMlsd == false)
