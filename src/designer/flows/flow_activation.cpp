@@ -281,6 +281,8 @@ QFuture<void> FlowActivation::showStates(QStringList ids)
             m_flows.showServerVersion(id);
         if (isSettled(view->state()))
             m_unsettled.remove(id);
+        else
+            watchStates({id});
     }
     if (!notStarted.isEmpty())
         tell(tr("Flow activation failed"), tr("These flows could not be activated. See the log messages for the reason."),
