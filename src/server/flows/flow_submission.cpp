@@ -462,7 +462,7 @@ bool FlowSubmission::removeFlow(const QString &id)
     // Deleting may take long, so it happens after the lock is released.
     FileAutoCleaner files;
     const Lease reservation = m_flows.reserve(id);
-    std::lock_guard lock(m_changes);
+    std::unique_lock lock(m_changes);
     const FlowPtr flow = m_flows.getFlow(id);
     if (flow && !reservation)
         Logging::instance().log({.type = LogType::Error,
@@ -483,7 +483,8 @@ bool FlowSubmission::removeFlow(const QString &id)
     const auto isShared = [this](const QString &folder) { return m_flows.isFolderOfElement(folder); };
     folders.removeIf(isShared);
     removeFoldersOfFlow(folders, files);
-    // Those that users have chosen stay, with the jobs that wait there.
+    lock.unlock();
+    // Those that users have chosen stay, with the jobs that wait there. To ask their shares may take a while.
     const auto nothing = Flow::createEmptyFlow(flow->getFlowName());
     FlowFolders(*nothing, flow.get(), *values, isShared).reportAbandonedFiles();
     return true;
