@@ -981,17 +981,24 @@ TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDeliver
 
 TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
 {
-    for (const char *takeAway : {"File.remove(found)", "made.sendToNull(found)",
-                                 "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')"}) {
+    struct Case
+    {
+        const char *failure;
+        const char *takeAway;
+    };
+    for (const Case &entry : {Case{"made.fail('bad')", "File.remove(found)"},
+                              {"made.fail('bad')", "made.sendToNull(found)"},
+                              {"made.fail('bad')", "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')"},
+                              {"made.sendToSingle('')", "File.remove(found)"}}) {
         for (const char *name : {"elsewhere/0.txt", "elsewhere/1.txt"})
             write(name, "F");
         fireTimer("const folder = '" + path("elsewhere") +
                   "'; for (const i of [0, 1]) { const made = s.createNewJob(), found = folder + '/' + i + '.txt';"
-                  "made.sendToSingle(found); if (!i) made.fail('bad'); " +
-                  takeAway + " }");
-        EXPECT_TRUE(files("elsewhere").contains("0.txt: F")) << takeAway;
-        EXPECT_FALSE(files("elsewhere").contains("1.txt: F")) << takeAway;
-        EXPECT_EQ(files("out").size(), 1) << takeAway;
+                  "made.sendToSingle(found); if (!i) " +
+                  entry.failure + "; " + entry.takeAway + " }");
+        EXPECT_TRUE(files("elsewhere").contains("0.txt: F")) << entry.takeAway;
+        EXPECT_FALSE(files("elsewhere").contains("1.txt: F")) << entry.takeAway;
+        EXPECT_EQ(files("out").size(), 1) << entry.takeAway;
         for (const char *folder : {"elsewhere", "out"})
             QDir(path(folder)).removeRecursively();
         QDir(root.path()).mkpath("out");

@@ -195,7 +195,7 @@ struct CallEnd
     // True for a waiting job of which the script has sent, moved and removed nothing.
     static bool isLeftAlone(const CallJob &job)
     {
-        return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isTied;
+        return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.lacksOutput && !job.isTied;
     }
 
     // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.

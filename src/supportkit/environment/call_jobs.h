@@ -70,6 +70,10 @@ struct CallJob
     // What the script has sent.
     QList<JobOutput> outputs;
 
+    // It has also sent what does not exist. That may have been meant to hold what it has put together from other jobs, so these
+    // must not end without it.
+    bool lacksOutput = false;
+
     // What it has sent to null, but for the files of jobs, and what platform::identityOf() said of that.
     QMap<QString, QString> discarded;
 

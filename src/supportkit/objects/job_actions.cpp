@@ -41,8 +41,7 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output, in
         return;
     // What can't be asked for now is there or not when the call ends.
     if (ZECore::FileHandler::exists(output.path) == false) {
-        // It was to hold what the script has put together from other jobs. So these must not end without it.
-        job->outputs.append(output);
+        job->lacksOutput = true;
         return failVariant(u"The script sent '%1', which does not exist"_s, output.path);
     }
     if (connections.isEmpty() && !output.isLog)
