@@ -1,6 +1,7 @@
 #include "killed_process.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <csignal>
 #include <cstddef>
@@ -16,6 +17,7 @@
 #include <sys/prctl.h>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
+#include <sys/user.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -90,11 +92,30 @@ bool changesFile(pid_t thread)
     return true;
 }
 
-End endOf(int status)
+// The call is not carried out. Its result stands in other registers on other processors.
+void refuseCall([[maybe_unused]] pid_t thread)
+{
+#ifdef __x86_64__
+    user_regs_struct registers = {};
+    ::ptrace(PTRACE_GETREGS, thread, nullptr, &registers);
+    registers.orig_rax = ~0ULL;
+    registers.rax = -EIO;
+    ::ptrace(PTRACE_SETREGS, thread, nullptr, &registers);
+#else
+    std::fputs("Calls can only be refused on x86-64.\n", stderr);
+    std::exit(EXIT_FAILURE);
+#endif
+}
+
+End endOf(int status, bool wasRefusedCall)
 {
     if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL)
         return End::Killed;
-    return WIFEXITED(status) && WEXITSTATUS(status) == EXIT_SUCCESS ? End::Done : End::Failed;
+    if (!WIFEXITED(status))
+        return End::Failed;
+    if (WEXITSTATUS(status) == EXIT_SUCCESS)
+        return wasRefusedCall ? End::Survived : End::Done;
+    return wasRefusedCall ? End::Refused : End::Failed;
 }
 
 bool isStopAtCall(int status)
@@ -111,7 +132,7 @@ int signalFor(int status)
 
 } // namespace
 
-End killAtCall(int call, const std::function<void()> &prepare, const std::function<void()> &act)
+End killAtCall(int call, const std::function<void()> &prepare, const std::function<void()> &act, Mishap mishap)
 {
     const pid_t process = ::fork();
     if (process == 0) {
@@ -138,14 +159,19 @@ End killAtCall(int call, const std::function<void()> &prepare, const std::functi
             if (thread != process)
                 continue;
             // What it had started ends with it.
-            end = endOf(status);
+            end = endOf(status, mishap == Mishap::DiskError && counted >= call);
             for (const pid_t other : others)
                 ::kill(other, SIGKILL);
-        } else if (isStopAtCall(status) && changesFile(thread) && ++counted == call) {
-            ::kill(process, SIGKILL);
-        } else {
-            ::ptrace(PTRACE_CONT, thread, nullptr, signalFor(status));
+            continue;
         }
+        const bool isTheCall = isStopAtCall(status) && changesFile(thread) && ++counted == call;
+        if (isTheCall && mishap == Mishap::Kill) {
+            ::kill(process, SIGKILL);
+            continue;
+        }
+        if (isTheCall)
+            refuseCall(thread);
+        ::ptrace(PTRACE_CONT, thread, nullptr, signalFor(status));
     }
     return end;
 }

@@ -9,8 +9,10 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <string_view>
 
 using namespace Qt::StringLiterals;
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -51,23 +53,24 @@ QStringList contentsOf(const QString &folder)
 }
 
 // Returns the number of calls after which something was wrong.
-int killAtEachCall(const Scenario &scenario, const Places &places)
+int killAtEachCall(const Scenario &scenario, const Places &places, Mishap mishap)
 {
     int faults = 0;
     End end = End::Killed;
     int call = 0;
-    while (end == End::Killed) {
+    while (end != End::Done && end != End::Failed) {
         ++call;
         empty(places.root);
         empty(places.elsewhere);
-        end = killAtCall(call, scenario.prepare, scenario.act);
+        end = killAtCall(call, scenario.prepare, scenario.act, mishap);
         const bool isSound = end != End::Failed && killAtCall(0, scenario.restart, [] {}) == End::Done;
         QStringList contents = contentsOf(places.root) + contentsOf(places.elsewhere);
         contents.sort();
-        if (isSound && std::ranges::count(scenario.outcomes, contents) > 0)
+        const bool mustBeDone = end == End::Survived;
+        if (isSound && (mustBeDone ? contents == scenario.outcomes.back() : std::ranges::count(scenario.outcomes, contents) > 0))
             continue;
         ++faults;
-        std::printf("  killed at call %d: %s%s\n", call, qUtf8Printable(contents.join(u", "_s)),
+        std::printf("  at call %d: %s%s\n", call, qUtf8Printable(contents.join(u", "_s)),
                     isSound ? "" : " (and the process or its restart has failed)");
     }
     std::printf("%s: %d calls, %d faults\n", qUtf8Printable(scenario.name), call - 1, faults);
@@ -78,11 +81,22 @@ int killAtEachCall(const Scenario &scenario, const Places &places)
 
 int main(int count, char **arguments)
 {
+    const Mishap mishap = count > 1 && arguments[1] == "--errors"sv ? Mishap::DiskError : Mishap::Kill;
+    if (mishap == Mishap::DiskError) {
+        --count;
+        ++arguments;
+        // Whoever says that his step has failed has not crashed.
+        qInstallMessageHandler([](QtMsgType type, const QMessageLogContext &, const QString &) {
+            if (type == QtFatalMsg)
+                std::_Exit(EXIT_FAILURE);
+        });
+    }
     if (count < 3) {
-        std::fprintf(stderr,
-                     "Usage: %s FOLDER OTHER_FOLDER [PART OF A NAME]\n"
-                     "Works in new folders named \"kills\" in these two, best on two disks, and removes them.\n",
-                     arguments[0]);
+        std::fprintf(
+            stderr,
+            "Usage: kill_at_each_call [--errors] FOLDER OTHER_FOLDER [PART OF A NAME]\n"
+            "Works in new folders named \"kills\" in these two, best on two disks, and removes them.\n"
+            "With --errors, each call fails instead. Scripts are left out then, as theirs may do what they like about it.\n");
         return EXIT_FAILURE;
     }
     const std::optional<QString> root = newFolder(arguments[1]);
@@ -94,11 +108,12 @@ int main(int count, char **arguments)
     const Places places{*root, *elsewhere};
     const QString wanted = QString::fromLocal8Bit(count > 3 ? arguments[3] : "");
     int faults = 0;
-    for (const auto &scenarios : {stepScenarios(places), scriptScenarios(places)}) {
-        for (const Scenario &scenario : scenarios) {
-            if (scenario.name.contains(wanted))
-                faults += killAtEachCall(scenario, places);
-        }
+    std::vector<Scenario> scenarios = stepScenarios(places);
+    if (mishap == Mishap::Kill)
+        std::ranges::move(scriptScenarios(places), std::back_inserter(scenarios));
+    for (const Scenario &scenario : scenarios) {
+        if (scenario.name.contains(wanted))
+            faults += killAtEachCall(scenario, places, mishap);
     }
     QDir(*root).removeRecursively();
     QDir(*elsewhere).removeRecursively();

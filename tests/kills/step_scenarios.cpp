@@ -58,7 +58,7 @@ void writeText(const QString &path, const QString &text)
 {
     QDir().mkpath(folderOf(path));
     QFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text.toUtf8()) != text.size())
+    if (!file.open(QIODevice::WriteOnly) || file.write(text.toUtf8()) != text.size() || !file.flush())
         qFatal("Can't write '%s'", qUtf8Printable(path));
 }
 
