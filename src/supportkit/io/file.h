@@ -57,8 +57,8 @@ class FileFunctions : public FrameworkObject
     Q_CLASSINFO("remove", "Removes a file; false when there was none or it stays.")
     Q_CLASSINFO("move", "Moves a file; false when the other path is taken.")
     Q_CLASSINFO("copy", "Copies a file; false when something else has the other path.")
-    Q_CLASSINFO("size", "The number of bytes.")
-    Q_CLASSINFO("read", "All text of a file.")
+    Q_CLASSINFO("size", "The number of bytes. Raises an error while the file's share is away.")
+    Q_CLASSINFO("read", "All text of a file. Raises an error while its share is away.")
     Q_CLASSINFO("write", "Replaces a file by this text; true when all was written.")
 public:
     using FrameworkObject::FrameworkObject;
