@@ -88,12 +88,11 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     return isOneFile || earlier.isStill(path) ? Answer::Replaces : Answer::GetsVersion;
 }
 
-// It may have got a checksum into its name. What can't be measured now may look like an empty folder, and hold years of work.
+// What can't be measured now may look like an empty folder, and hold years of work.
 bool DeliveredJob::isStill(const QString &path) const
 {
     const std::optional<Extent> extent = Extent::of(QFile::encodeName(path));
-    const auto isNamed = [&](const QString &name) { return fingerprintOf(*extent, name) == fingerprint; };
-    return extent && (isNamed(fileNameOf(path)) || isNamed(JobName::withoutChecksum(fileNameOf(path))));
+    return extent && fingerprintOf(*extent, fileNameOf(path)) == fingerprint;
 }
 
 bool DeliveredJob::isOtherPartThan(const DeliveredJob &other) const
@@ -112,6 +111,13 @@ QString DeliveredJob::distinctPath(const QString &path) const
     const QString name = fileNameOf(path);
     const QString partText = part ? QString::number(part) : QString();
     return folderOf(path) + u'/' + JobName::withChecksum(name, ((wholeName.isEmpty() ? name : wholeName) + partText).toUtf8());
+}
+
+DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const
+{
+    DeliveredJob job = *this;
+    job.fingerprint = fingerprintOf(extentOf(file), name);
+    return job;
 }
 
 bool DeliveredJob::writeTo(const QString &file) const

@@ -35,6 +35,9 @@ struct DeliveredJob
     // For a path that another job has, the one with a checksum that tells the two apart.
     QString distinctPath(const QString &path) const;
 
+    // The same job, as this file that is to get this name.
+    DeliveredJob renamed(const QString &file, const QString &name) const;
+
     // True while the item at this path is what the job has left there.
     bool isStill(const QString &path) const;
 
@@ -90,7 +93,7 @@ struct DeliveredJob
     // arrival: a corrected job may have overtaken it. What people put into another folder has just arrived.
     quint64 nextSource = 0;
 
-    // How the item looked, and the name that it was to get; see Extent::fingerprint.
+    // How the item looked, and its name; see Extent::fingerprint.
     quint64 fingerprint = 0;
 };
 

@@ -171,10 +171,13 @@ MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
 {
     using Answer = DeliveredJob::Answer;
     const bool isFolder = QFileInfo(put.from).isDir();
-    const DeliveredJob job = put.delivered.isEmpty() ? DeliveredJob::at(put.from) : DeliveredJob::fromText(put.delivered);
+    DeliveredJob job = put.delivered.isEmpty() ? DeliveredJob::at(put.from) : DeliveredJob::fromText(put.delivered);
     Answer answer = job.answerAt(put.to, isFolder);
     if (answer == Answer::GetsOtherName) {
         put.to = job.distinctPath(put.to);
+        job = job.renamed(put.from, fileNameOf(put.to));
+        if (!job.writeTo(put.from))
+            put.delivered = job.toText();
         const MoveResult result = moveOverLeftover(put.from, put.to);
         if (result != MoveResult::TargetExists)
             return result;

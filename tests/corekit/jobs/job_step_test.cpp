@@ -1173,6 +1173,19 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
     }
 }
 
+TEST_F(JobSteps, AJobFolderThatPeopleHaveFreedOfItsChecksumIsTheirs)
+{
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    deliverBrown("new/Brown/a", "Brown.A");
+    deliverBrown("new/Brown/b", "Brown.B");
+    const QStringList delivered = QDir(path("end")).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+    ASSERT_EQ(delivered.size(), 2);
+    ASSERT_TRUE(QDir(path("end/Brown")).removeRecursively());
+    ASSERT_TRUE(QFile::rename(path("end/") + delivered.last(), path("end/Brown")));
+    deliverBrown("new/Brown/c", "Brown.B");
+    EXPECT_TRUE(QFile::exists(path("end/Brown/b")));
+}
+
 TEST_F(JobSteps, AJobKeepsItsPlaceInTheOrderOfArrivalOnlyWhereAnotherFlowWasToTakeIt)
 {
     writeFile(path("between/Brown"));
