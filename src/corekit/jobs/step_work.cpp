@@ -185,6 +185,9 @@ MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
     }
     if (answer == Answer::Replaces && put.duplicates == StepWork::overwrite)
         return replaceDelivery(put, log);
+    // The next flow may have just taken the earlier one, and its note with it. A number would stay in the name for good.
+    if (const MoveResult result = moveOverLeftover(put.from, put.to); result != MoveResult::TargetExists)
+        return result;
     if (put.duplicates == StepWork::overwrite)
         log.log(LogType::Warning, u"'%1' stays, since it is not just an earlier job; the new one gets a version number"_s,
                 put.to);

@@ -1037,7 +1037,7 @@ TEST_F(JobSteps, AReplacedDeliveryDoesNotComeBackWhenTheNewOneIsFetchedAtOnce)
     EXPECT_TRUE(list("end").isEmpty());
 }
 
-TEST_F(JobSteps, ANameIsTakenThatBecomesFreeWhileItsDeliveryIsAboutToBeReplaced)
+TEST_F(JobSteps, ANameIsTakenThatBecomesFreeWhileItsDeliveryIsLookedAt)
 {
     // The step asks whether jobs are kept there.
     struct Press : IFlowManager
@@ -1050,11 +1050,13 @@ TEST_F(JobSteps, ANameIsTakenThatBecomesFreeWhileItsDeliveryIsAboutToBeReplaced)
         bool takesJobsFrom(const QString &) const override { return false; }
     };
     const Press press;
-    writeFile(path("a.pdf"), "new");
-    writeFile(path("end/a.pdf"), "old");
-    OpenStep step{.puts = {{path("a.pdf"), path("end/a.pdf"), StepWork::overwrite}}};
-    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()), JobStep::Failure::None);
-    EXPECT_EQ(contentOf(path("end/a.pdf")), "new");
+    for (const QLatin1StringView rule : {StepWork::overwrite, StepWork::forNextFlow}) {
+        writeFile(path("a.pdf"), "new");
+        writeFile(path("end/a.pdf"), "old");
+        OpenStep step{.puts = {{path("a.pdf"), path("end/a.pdf"), rule}}};
+        EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()), JobStep::Failure::None);
+        EXPECT_EQ(contentOf(path("end/a.pdf")), "new") << rule.data();
+    }
 }
 
 // Its user retries all jobs that have failed yesterday.
