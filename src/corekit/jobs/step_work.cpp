@@ -319,13 +319,14 @@ std::optional<JobStep::Failure> renameOrUndo(OpenStep &step, StepWork::Flush flu
 }
 
 // A job replaces what lies under its name only when it came later. Without the lock, a still later one could get the name between
-// that decision and the rename, and would be replaced. Its holder may hang in a share, so nobody waits for long.
+// that decision and the rename, and would be replaced. And what the disk can't keep of a job is recorded after its rename. The
+// lock's holder may hang in a share, so nobody waits for long.
 Lease lockNames(const OpenStep &step)
 {
     constexpr auto longestWaitForNames = std::chrono::seconds(10);
     Needs names;
     for (const OpenStep::Put &put : step.puts) {
-        if (put.duplicates == StepWork::overwrite)
+        if (put.duplicates == StepWork::overwrite || put.duplicates == StepWork::forNextFlow)
             names << Need{.name = u"delivery/"_s + put.to};
     }
     return names.isEmpty() ? Lease() : Capacity::instance().waitFor(names, {}, Capacity::Clock::now() + longestWaitForNames);

@@ -1204,6 +1204,29 @@ TEST_F(JobSteps, AJobKeepsItsPlaceInTheOrderOfArrivalOnlyWhereAnotherFlowWasToTa
     EXPECT_GT(stampOfNewcomer(path("hot/Brown")), earlier.getArrivalStamp()) << "people have put it there";
 }
 
+// The disk keeps no notes, so the server knows each of them only once it has recorded it.
+TEST_F(JobSteps, PartsThatReachTheNextFlowTogetherAreNoVersionsOfEachOther)
+{
+    constexpr int orders = 100;
+    constexpr int parts = 16;
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("between"));
+    std::vector<std::jthread> deliveries;
+    for (quint64 part = 1; part <= parts; ++part) {
+        deliveries.emplace_back([this, part] {
+            refuseCalls({{SYS_lsetxattr, ENOTSUP}, {SYS_lgetxattr, ENOTSUP}});
+            for (quint64 order = 1; order <= orders; ++order) {
+                const QString file = path(u"%1 of %2"_s.arg(part).arg(order));
+                writeFile(file);
+                const QString delivered = DeliveredJob{.family = order, .part = part}.toText();
+                OpenStep step{.puts = {{file, path(u"between/%1.pdf"_s.arg(order)), StepWork::forNextFlow, delivered}}};
+                EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()), JobStep::Failure::None);
+            }
+        });
+    }
+    deliveries.clear();
+    EXPECT_EQ(list("between").filter("v2"), QStringList());
+}
+
 // Otherwise each folder for an FTP site would get a version number from then on.
 TEST_F(JobSteps, ADamagedRecordOfDeliveriesIsBegunAnew)
 {
