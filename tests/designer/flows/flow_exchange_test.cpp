@@ -1103,7 +1103,8 @@ TEST(FlowActivation, AsksForOurVersionWhenTheOneThatAnotherDesignerHasJustActiva
     renameElsewhere(flows.server, view.flowId(), u"Theirs"_s);
     flows.server.start(view.flowId());
     flows.finish(activation.startFlows({view.flowId()}));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return view.state() == ZECore::FlowState::Running; })) << "or only at the next look at all flows";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.state() == ZECore::FlowState::Running; }))
+        << "or only at the next look at all flows";
     EXPECT_TRUE(waitFor([&] { return view.whyNotEditable().startsWith("Another version is running"_L1); }));
 
     flows.finish(activation.stopFlows({view.flowId()}, false));
