@@ -17,7 +17,8 @@ namespace ZECore {
 // - replaces everything else.
 //
 // A folder out of which another flow takes the jobs has still to hand them on. So nothing is replaced there, and the newcomer
-// gets a number. But the next flow learns what tells the jobs apart, and its last folder decides by that.
+// gets a number, with which it counts as a new job in the next flow. Of all others, that flow learns what tells them apart, and
+// its last folder decides by that.
 //
 // The disk keeps all this with the file, where it outlives renames and restarts. Where a disk can't, and for sites, a record of
 // the server's own does.
