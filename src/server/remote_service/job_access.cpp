@@ -143,5 +143,5 @@ QString ownFileOf(const IJT &ticket)
     if (isAt(path, ticket))
         return path;
     const QString present = pathInPresentFolder(ticket);
-    return isAt(present, ticket) ? present : QString();
+    return present != path && isAt(present, ticket) ? present : QString();
 }
